@@ -6,6 +6,7 @@ import { keepFocusAtScrollBar } from "../../common/controls/focus/scroll-bar-pre
 import { holdSecondPress } from "../../common/controls/focus/second-press.ts";
 import { KeptViewsContext } from "../../common/controls/kept-view/kept-view.tsx";
 import { KeptViews } from "../../common/controls/kept-view/kept-views.ts";
+import { AvatarsContext } from "../../common/controls/people/avatar-content.ts";
 import { noteEarlyKey } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import { COMPOSING_EVENTS, noteComposing } from "../../common/core/composing.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
@@ -72,7 +73,7 @@ async function start(): Promise<void> {
     };
     const core = openPortCore(await portArrival, () => views.standIn(), endInput);
     const stores = new PageStores(core);
-    const { avatars, chosenPlace, opener, threads, memberList } = stores;
+    const { chosenPlace, opener, threads, memberList } = stores;
     const mainProcessLink = new MainProcessLink(talvero, core, stores);
     const presenceLink = new PresenceLink(talvero, core, visibilityOf(document));
     const reconnectLink = new ReconnectLink(core, window);
@@ -90,27 +91,28 @@ async function start(): Promise<void> {
     const copyText = (text: string): Promise<void> => navigator.clipboard.writeText(text);
     createRoot(root, { onUncaughtError: beginAnew }).render(
       <KeptViewsContext value={views}>
-        <Shell
-          core={core}
-          bridge={talvero}
-          avatars={avatars}
-          chosenPlace={chosenPlace}
-          opener={opener}
-          threads={threads}
-          memberList={memberList}
-          reading={stores}
-          composing={stores}
-          profiles={stores}
-          encryption={stores}
-          settings={stores}
-          system={{ copyText, openInBrowser, saveFile, saveThemeFile, openThemeFile, setFullScreen }}
-          diagnostics={talvero}
-          updates={talvero}
-          startSettings={talvero}
-          notifications={talvero}
-          changelog={bundledChangelog}
-          clock={Date.now}
-        />
+        <AvatarsContext value={stores.avatars}>
+          <Shell
+            core={core}
+            bridge={talvero}
+            chosenPlace={chosenPlace}
+            opener={opener}
+            threads={threads}
+            memberList={memberList}
+            reading={stores}
+            composing={stores}
+            profiles={stores}
+            encryption={stores}
+            settings={stores}
+            system={{ copyText, openInBrowser, saveFile, saveThemeFile, openThemeFile, setFullScreen }}
+            diagnostics={talvero}
+            updates={talvero}
+            startSettings={talvero}
+            notifications={talvero}
+            changelog={bundledChangelog}
+            clock={Date.now}
+          />
+        </AvatarsContext>
       </KeptViewsContext>,
     );
     logger.info("the page is mounted", { core: "real" });

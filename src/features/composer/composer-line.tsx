@@ -5,7 +5,6 @@ import { MessageField } from "../../common/controls/editor/message-field.tsx";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
 import { EmojiButton } from "../../common/controls/emoji/emoji-button.tsx";
-import type { AvatarPictures } from "../../common/controls/people/avatar-content.ts";
 import type { Core } from "../../common/core/core.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
@@ -21,7 +20,6 @@ interface ComposerLineProps {
   /** What goes along with the text. */
   readonly description: string | undefined;
   readonly disabled: boolean;
-  readonly avatars: AvatarPictures;
   readonly text: ComposerText;
   /** Whether files wait in the box: they can be sent without a word. */
   readonly filesWait: boolean;
@@ -30,8 +28,7 @@ interface ComposerLineProps {
 
 /** The box's line: the text field between its buttons. */
 export function ComposerLine(props: ComposerLineProps) {
-  const { core, timelineKey, editor, placeholder, description, disabled, avatars, text, filesWait, onPickFiles } =
-    props;
+  const { core, timelineKey, editor, placeholder, description, disabled, text, filesWait, onPickFiles } = props;
   const hasSendButton = useStore(core.settingFlag("SendButton")) === true;
   const form = useFieldForm(core);
   const [isBlank, setIsBlank] = useState(true);
@@ -50,7 +47,6 @@ export function ComposerLine(props: ComposerLineProps) {
         placeholder={placeholder}
         disabled={disabled}
         form={form}
-        avatars={avatars}
         complete={text.complete}
         onChange={text.changed}
         onSubmit={text.submit}

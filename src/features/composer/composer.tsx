@@ -8,7 +8,6 @@ import { useWindowActive } from "../../common/controls/use-window-active.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
 import type { PageStores, StartedReply } from "../../common/core/page-stores.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { TimelineState } from "../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../common/core/timeline/timeline-store.ts";
@@ -57,7 +56,6 @@ interface ComposerProps {
   /** The timeline under which the box writes. */
   readonly timeline: TimelineStore;
   readonly composing: PageStores;
-  readonly avatars: AvatarImages;
   /** Puts the keyboard focus on the newest message. */
   readonly toMessages: () => void;
   /** Scrolls the messages by a page: up, or down. */
@@ -70,7 +68,7 @@ interface ComposerProps {
 
 /** The message box under a timeline. Its owner makes a new one for every room and thread. */
 export function Composer(props: ComposerProps) {
-  const { core, timelineKey, room, drawing, threadTitle, spaceId, timeline, composing, avatars } = props;
+  const { core, timelineKey, room, drawing, threadTitle, spaceId, timeline, composing } = props;
   const { boxLabel, toMessages, turnPage, afterLeaving, opener, ref } = props;
   const { roomId } = timelineKey;
   const ownRoomId = isThread(timelineKey) ? undefined : roomId;
@@ -156,7 +154,6 @@ export function Composer(props: ComposerProps) {
           placeholder={threadTitle === undefined ? label : threadPlaceholder(threadTitle)}
           description={companionsOf(reply, files.tiles.length)}
           disabled={isDisabled}
-          avatars={avatars}
           text={text}
           filesWait={filesWait}
           onPickFiles={addFiles}

@@ -11,7 +11,6 @@ import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
 import { PersonName } from "../../common/controls/people/person-name.tsx";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { StatusPresence } from "../../common/controls/people/status-dot.tsx";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { UserId } from "../../shared/core-port/identifiers.ts";
 import type { Friend, PersonFace } from "../../shared/core-port/people.ts";
 import styles from "./friend-row.module.css";
@@ -27,7 +26,6 @@ interface FriendRowProps {
   readonly friend: Friend;
   readonly dot: StatusPresence | undefined;
   readonly line: string | undefined;
-  readonly avatars: AvatarImages;
   readonly menuOpen: boolean;
   /** The row is the one that Tab reaches, with its buttons. */
   readonly isStop: boolean;
@@ -38,10 +36,10 @@ interface FriendRowProps {
 
 /** A friend with what can be done from the list. */
 export const FriendRow = memo(function FriendRow(props: FriendRowProps) {
-  const { dot, line, avatars, menuOpen, isStop, onFocused, onOpen, onMenu } = props;
+  const { dot, line, menuOpen, isStop, onFocused, onOpen, onMenu } = props;
   const { person } = props.friend;
   const { pointed, ...pointing } = usePointed();
-  const content = useAvatarContent(avatars, person, AVATAR_SIZES.List);
+  const content = useAvatarContent(person, AVATAR_SIZES.List);
   const isLit = pointed || menuOpen;
   const tabIndex = isStop ? 0 : -1;
   return (

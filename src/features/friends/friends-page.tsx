@@ -11,7 +11,6 @@ import { personDot } from "../../common/controls/people/presence-dots.ts";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import { useSpokenResults } from "../../common/controls/speak.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { UserId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
@@ -24,7 +23,6 @@ const HEADING_WORDS: Readonly<Record<FriendsTab, string>> = { Online: "Online", 
 
 interface FriendsPageProps {
   readonly core: Core;
-  readonly avatars: AvatarImages;
   /** Drawn under the page's header. */
   readonly notices: ReactNode;
   /** The person whose profile menu is open. */
@@ -37,7 +35,7 @@ interface FriendsPageProps {
 }
 
 /** The people with whom the reader has conversations. Home shows it while none is open. */
-export function FriendsPage({ core, avatars, notices, menuFor, actions }: FriendsPageProps) {
+export function FriendsPage({ core, notices, menuFor, actions }: FriendsPageProps) {
   const friends = useStore(core.friends);
   const people = useStore(core.presence);
   const own = useStore(core.ownStatus);
@@ -91,7 +89,6 @@ export function FriendsPage({ core, avatars, notices, menuFor, actions }: Friend
                       friend={friend}
                       dot={personDot({ userId }, people, own)}
                       line={friendStatusLine(people.get(userId))}
-                      avatars={avatars}
                       menuOpen={userId === menuFor}
                       isStop={userId === roving.stop}
                       onFocused={roving.focused}

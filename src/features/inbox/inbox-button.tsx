@@ -5,7 +5,6 @@ import ring from "../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
 import { lateView } from "../../common/controls/late-view.tsx";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import { isShortcutPressed } from "../../shared/shortcuts/shortcut-catalogue.ts";
 import styles from "./inbox-button.module.css";
@@ -18,12 +17,11 @@ const isInboxKey = (event: KeyboardEvent): boolean => isShortcutPressed(event, "
 interface InboxButtonProps {
   readonly core: Core;
   readonly clock: () => number;
-  readonly avatars: AvatarImages;
   readonly opening: RoomOpener;
 }
 
 /** Opens the inbox under the window's band. It remembers which of its tabs was shown last. */
-export function InboxButton({ core, clock, avatars, opening }: InboxButtonProps) {
+export function InboxButton({ core, clock, opening }: InboxButtonProps) {
   const [tab, setTab] = useState<InboxTab>("Unread");
   const { button, turn, opening: card } = useCardOpening(isInboxKey);
   return (
@@ -41,7 +39,7 @@ export function InboxButton({ core, clock, avatars, opening }: InboxButtonProps)
       </button>
       {card && (
         <InboxCard
-          {...{ core, clock, avatars, tab }}
+          {...{ core, clock, tab }}
           onShow={setTab}
           anchor={{ kind: "UnderLineRightEdge", target: card.under }}
           opener={card.opener}

@@ -8,7 +8,6 @@ import { useTileFocus } from "../../common/controls/cards/use-tile-focus.ts";
 import { keepTabInside } from "../../common/controls/dialogs/tab-stops.ts";
 import { TabList } from "../../common/controls/tabs/tab-list.tsx";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { Jump } from "../../common/core/places/room-opener.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./inbox-card.module.css";
@@ -23,7 +22,6 @@ const MARK_ALL = "Mark All as Read";
 interface InboxCardProps {
   readonly core: Core;
   readonly clock: () => number;
-  readonly avatars: AvatarImages;
   readonly anchor: CardAnchor;
   readonly opener: RefObject<HTMLButtonElement | null>;
   readonly tab: InboxTab;
@@ -34,18 +32,7 @@ interface InboxCardProps {
 }
 
 /** What waits for the reader: rooms with something unread, and messages that mention them. */
-export function InboxCard({
-  core,
-  clock,
-  avatars,
-  anchor,
-  opener,
-  tab,
-  onShow,
-  onClose,
-  onOpen,
-  onJump,
-}: InboxCardProps) {
+export function InboxCard({ core, clock, anchor, opener, tab, onShow, onClose, onOpen, onJump }: InboxCardProps) {
   const panel = useId();
   const tileFocus = useTileFocus();
   // Kept while the tabs change, so that what was marked as read stays away.
@@ -78,9 +65,9 @@ export function InboxCard({
       <TabList label={INBOX} tabs={TABS} shown={tab} onShow={onShow} panel={panel} className={styles.tabs} />
       <div ref={tileFocus} id={panel} role="tabpanel" aria-label={tab} className={styles.panel}>
         {tab === "Unread" ? (
-          <UnreadTab marking={marking} clock={clock} avatars={avatars} onOpen={onOpen} />
+          <UnreadTab marking={marking} clock={clock} onOpen={onOpen} />
         ) : (
-          <MentionsTab core={core} clock={clock} avatars={avatars} onJump={onJump} />
+          <MentionsTab core={core} clock={clock} onJump={onJump} />
         )}
       </div>
     </FloatingCard>

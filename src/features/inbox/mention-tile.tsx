@@ -11,7 +11,6 @@ import { RoomPicture } from "../../common/controls/people/room-picture.tsx";
 import { SenderAvatar } from "../../common/controls/people/sender-avatar.tsx";
 import { isConversation, nameColouringIn } from "../../common/controls/room-drawing.ts";
 import { headerTime } from "../../common/controls/time-texts.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { SpaceSummary } from "../../shared/core-port/rooms.ts";
 import { pathOf } from "./inbox-words.ts";
 import styles from "./tiles.module.css";
@@ -22,23 +21,18 @@ interface MentionTileProps {
   /** The space on the rail that lists the room. */
   readonly space: SpaceSummary | undefined;
   readonly now: number;
-  readonly avatars: AvatarImages;
   readonly onJump: () => void;
   readonly onRemove: () => void;
 }
 
 /** A message that mentions the reader, under the place where it stands. */
-export function MentionTile({ mention, space, now, avatars, onJump, onRemove }: MentionTileProps) {
+export function MentionTile({ mention, space, now, onJump, onRemove }: MentionTileProps) {
   const { room, place, message, reply } = mention;
   const colouring = nameColouringIn(room);
   return (
     <li aria-label={room.displayName} className={styles.tile}>
       <div className={styles.head}>
-        {space ? (
-          <SpacePicture space={space} avatars={avatars} />
-        ) : (
-          <RoomPicture room={room} size={AVATAR_SIZES.List} avatars={avatars} />
-        )}
+        {space ? <SpacePicture space={space} /> : <RoomPicture room={room} size={AVATAR_SIZES.List} />}
         <div className={styles.place}>
           <span className={styles.room}>
             {!isConversation(room) && (
@@ -54,9 +48,9 @@ export function MentionTile({ mention, space, now, avatars, onJump, onRemove }: 
         <TileButton label="Remove" icon="Check" onClick={onRemove} />
       </div>
       <div className={styles.divider} />
-      {reply && <ReplyQuote reply={reply} colouring={colouring} avatars={avatars} />}
+      {reply && <ReplyQuote reply={reply} colouring={colouring} />}
       <div className={styles.message}>
-        <SenderAvatar item={message} avatars={avatars} />
+        <SenderAvatar item={message} />
         <div className={styles.words}>
           <div className={styles.sender}>
             <PersonName
@@ -74,8 +68,8 @@ export function MentionTile({ mention, space, now, avatars, onJump, onRemove }: 
   );
 }
 
-function SpacePicture({ space, avatars }: { readonly space: SpaceSummary; readonly avatars: AvatarImages }) {
-  const content = useAvatarContent(avatars, space, AVATAR_SIZES.List);
+function SpacePicture({ space }: { readonly space: SpaceSummary }) {
+  const content = useAvatarContent(space, AVATAR_SIZES.List);
   return <Avatar content={content} size={AVATAR_SIZES.List} shape="Rail" />;
 }
 

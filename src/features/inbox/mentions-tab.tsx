@@ -5,7 +5,6 @@ import { GrowingRows } from "../../common/controls/growing-rows.tsx";
 import { StateLine } from "../../common/controls/notices/state-line.tsx";
 import { useWindowShortcut } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { Jump } from "../../common/core/places/room-opener.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import { timelineKeyOf } from "../../shared/timeline-key.ts";
@@ -17,12 +16,11 @@ import { useMentions } from "./use-mentions.ts";
 interface MentionsTabProps {
   readonly core: Core;
   readonly clock: () => number;
-  readonly avatars: AvatarImages;
   readonly onJump: (message: Jump) => void;
 }
 
 /** The messages that mention the reader. */
-export function MentionsTab({ core, clock, avatars, onJump }: MentionsTabProps) {
+export function MentionsTab({ core, clock, onJump }: MentionsTabProps) {
   const { state, loadMore, remove, markTop } = useMentions(core);
   const spaces = useStore(core.rail)?.spaces;
   const [now] = useState(clock);
@@ -43,7 +41,7 @@ export function MentionsTab({ core, clock, avatars, onJump }: MentionsTabProps) 
           {(mention) => (
             <MentionTile
               key={mention.eventId}
-              {...{ mention, now, avatars }}
+              {...{ mention, now }}
               space={spaces?.find(({ spaceId }) => spaceId === mention.place?.spaceId)}
               onJump={() => {
                 const { room, message, eventId } = mention;

@@ -3,7 +3,6 @@ import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { GrowingRows } from "../../common/controls/growing-rows.tsx";
 import { StateLine } from "../../common/controls/notices/state-line.tsx";
 import { useWindowShortcut } from "../../common/controls/shortcuts/use-window-shortcut.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./inbox-card.module.css";
 import { InboxEmptyState } from "./inbox-empty-state.tsx";
@@ -13,13 +12,12 @@ import type { UnreadMarking } from "./use-unread-marking.ts";
 interface UnreadTabProps {
   readonly marking: UnreadMarking;
   readonly clock: () => number;
-  readonly avatars: AvatarImages;
   /** Opens a room, with the thread in which something waits there. */
   readonly onOpen: (roomId: RoomId, threadRootId: EventId | undefined) => void;
 }
 
 /** The rooms with something unread. */
-export function UnreadTab({ marking, clock, avatars, onOpen }: UnreadTabProps) {
+export function UnreadTab({ marking, clock, onOpen }: UnreadTabProps) {
   const { rooms, markRoom } = marking;
   const [now] = useState(clock);
   useWindowShortcut("MarkTopInboxRead", () => {
@@ -37,7 +35,7 @@ export function UnreadTab({ marking, clock, avatars, onOpen }: UnreadTabProps) {
             return (
               <UnreadTile
                 key={roomId}
-                {...{ unread, now, avatars }}
+                {...{ unread, now }}
                 onOpen={() => onOpen(roomId, unread.latest?.threadRootId)}
                 onMarkRead={() => void markRoom(roomId)}
               />

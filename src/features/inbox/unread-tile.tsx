@@ -9,7 +9,6 @@ import { SenderAvatar } from "../../common/controls/people/sender-avatar.tsx";
 import { isConversation } from "../../common/controls/room-drawing.ts";
 import { headerTime } from "../../common/controls/time-texts.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { UnreadRoom } from "../../shared/core-port/rooms.ts";
 import styles from "./tiles.module.css";
 
@@ -18,13 +17,12 @@ const MARK_AS_READ = "Mark as read";
 interface UnreadTileProps {
   readonly unread: OnPage<UnreadRoom>;
   readonly now: number;
-  readonly avatars: AvatarImages;
   readonly onOpen: () => void;
   readonly onMarkRead: () => void;
 }
 
 /** A room with something unread. Its whole tile opens it. */
-export function UnreadTile({ unread: { room, latest }, now, avatars, onOpen, onMarkRead }: UnreadTileProps) {
+export function UnreadTile({ unread: { room, latest }, now, onOpen, onMarkRead }: UnreadTileProps) {
   const { displayName } = room;
   return (
     <li aria-label={displayName} className={classNames(styles.tile, styles.pressable)}>
@@ -36,7 +34,7 @@ export function UnreadTile({ unread: { room, latest }, now, avatars, onOpen, onM
       />
       <div className={styles.head}>
         {isConversation(room) ? (
-          <RoomPicture room={room} size={AVATAR_SIZES.Compact} avatars={avatars} />
+          <RoomPicture room={room} size={AVATAR_SIZES.Compact} />
         ) : (
           <span aria-hidden="true" className={styles.hash}>
             #
@@ -52,7 +50,7 @@ export function UnreadTile({ unread: { room, latest }, now, avatars, onOpen, onM
       </div>
       {latest && (
         <div className={styles.message}>
-          <SenderAvatar item={latest} avatars={avatars} size="List" />
+          <SenderAvatar item={latest} size="List" />
           <div className={styles.words}>
             <div className={styles.sender}>
               <span className={styles.name}>{latest.senderName}</span>

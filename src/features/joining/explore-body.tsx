@@ -2,7 +2,6 @@ import { memo, useCallback } from "react";
 import { PAGE_DISTANCE } from "../../common/controls/focus/scroll-metrics.ts";
 import { followView } from "../../common/controls/follow-view.ts";
 import { EmptyState } from "../../common/controls/notices/empty-state.tsx";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { DirectoryRoom } from "../../shared/core-port/rooms.ts";
 import styles from "./explore-body.module.css";
 import { ExploreCard } from "./explore-card.tsx";
@@ -10,7 +9,6 @@ import { type ExplorePages, noneMatch } from "./explore-pages.ts";
 
 interface ExploreBodyProps {
   readonly pages: ExplorePages;
-  readonly avatars: AvatarImages;
   readonly onChoose: (room: DirectoryRoom) => void;
   readonly onTryAgain: () => void;
   /** The end of what is known comes near the view, or lies in it. */
@@ -19,7 +17,7 @@ interface ExploreBodyProps {
 
 /** The rooms found so far, and how the reading of more goes. */
 export const ExploreBody = memo(function ExploreBody(props: ExploreBodyProps) {
-  const { pages, avatars, onChoose, onTryAgain, onEnd } = props;
+  const { pages, onChoose, onTryAgain, onEnd } = props;
   const { rooms, problem, next } = pages;
   const end = useCallback(
     (element: HTMLElement | null) => {
@@ -35,7 +33,7 @@ export const ExploreBody = memo(function ExploreBody(props: ExploreBodyProps) {
       {rooms.length > 0 && (
         <ul aria-label="Directory" className={styles.cards}>
           {rooms.map((room) => (
-            <ExploreCard key={room.roomId} room={room} avatars={avatars} onChoose={onChoose} />
+            <ExploreCard key={room.roomId} room={room} onChoose={onChoose} />
           ))}
         </ul>
       )}

@@ -4,7 +4,6 @@ import ring from "../../common/controls/focus/focus-ring.module.css";
 import { Avatar } from "../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { DirectoryRoom } from "../../shared/core-port/rooms.ts";
 import styles from "./explore-card.module.css";
 
@@ -13,15 +12,14 @@ const membersText = (count: number): string => `${count.toLocaleString("en-GB")}
 
 interface ExploreCardProps {
   readonly room: DirectoryRoom;
-  readonly avatars: AvatarImages;
   readonly onChoose: (room: DirectoryRoom) => void;
 }
 
 /** One public room or space. The whole card is its button. */
-export const ExploreCard = memo(function ExploreCard({ room, avatars, onChoose }: ExploreCardProps) {
+export const ExploreCard = memo(function ExploreCard({ room, onChoose }: ExploreCardProps) {
   const { roomId, name, alias, topic, avatarIndex, isSpace, isJoined, joinedCount } = room;
   const id = useId();
-  const content = useAvatarContent(avatars, room, AVATAR_SIZES.RailIcon);
+  const content = useAvatarContent(room, AVATAR_SIZES.RailIcon);
   return (
     <li className={styles.item}>
       <button

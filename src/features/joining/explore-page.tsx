@@ -5,7 +5,6 @@ import { watchFocus } from "../../common/controls/focus/watch-focus.ts";
 import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
 import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { DirectoryRoom, JoinedRoom } from "../../shared/core-port/rooms.ts";
 import { ExploreBody } from "./explore-body.tsx";
@@ -14,7 +13,6 @@ import styles from "./explore-page.module.css";
 
 interface ExplorePageProps {
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly notices: ReactNode;
   /** Asks to join the room of an address. */
   readonly onJoin: (address: string) => void;
@@ -23,7 +21,7 @@ interface ExplorePageProps {
 }
 
 /** The homeserver's public rooms and spaces, to search, to open and to join. */
-export function ExplorePage({ core, avatars, notices, onJoin, onOpen }: ExplorePageProps) {
+export function ExplorePage({ core, notices, onJoin, onOpen }: ExplorePageProps) {
   const titleId = useId();
   const [typed, setTyped] = useState("");
   const [directory] = useState(() => new ExploreDirectory(core));
@@ -66,13 +64,7 @@ export function ExplorePage({ core, avatars, notices, onJoin, onOpen }: ExploreP
       </header>
       {notices}
       <ScrollArea bar="Regular" className={styles.list} contentClassName={styles.content}>
-        <ExploreBody
-          pages={pages}
-          avatars={avatars}
-          onChoose={choose}
-          onTryAgain={directory.tryAgain}
-          onEnd={directory.readNext}
-        />
+        <ExploreBody pages={pages} onChoose={choose} onTryAgain={directory.tryAgain} onEnd={directory.readNext} />
       </ScrollArea>
     </section>
   );

@@ -5,7 +5,6 @@ import type { LandLater } from "../../common/controls/room-menus/room-requests.t
 import { TabList } from "../../common/controls/tabs/tab-list.tsx";
 import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { CreatePage } from "./create-page.tsx";
 import styles from "./join-or-create-dialog.module.css";
 import { JoinPage } from "./join-page.tsx";
@@ -20,7 +19,6 @@ interface Showing {
 
 interface JoinOrCreateDialogProps {
   readonly core: Core;
-  readonly avatars: AvatarImages;
   /** Given, the dialogue opens on joining the room of that address. */
   readonly address?: string | undefined;
   readonly landLater: LandLater;
@@ -28,7 +26,7 @@ interface JoinOrCreateDialogProps {
 }
 
 /** Makes a room or space, or joins one by its address, and takes the reader there. */
-export function JoinOrCreateDialog({ core, avatars, address, landLater, onClose }: JoinOrCreateDialogProps) {
+export function JoinOrCreateDialog({ core, address, landLater, onClose }: JoinOrCreateDialogProps) {
   const [showing, setShowing] = useState<Showing>({ tab: address === undefined ? "Create" : "Join" });
   const firstField = useRef<HTMLInputElement>(null);
   const panel = useId();
@@ -65,13 +63,7 @@ export function JoinOrCreateDialog({ core, avatars, address, landLater, onClose 
           {tab === "Create" ? (
             <CreatePage core={core} firstField={firstField} landLater={landFromTab} />
           ) : (
-            <JoinPage
-              core={core}
-              avatars={avatars}
-              firstField={firstField}
-              startAddress={address}
-              landLater={landFromTab}
-            />
+            <JoinPage core={core} firstField={firstField} startAddress={address} landLater={landFromTab} />
           )}
         </div>
       </div>

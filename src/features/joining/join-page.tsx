@@ -8,7 +8,6 @@ import type { LandLater } from "../../common/controls/room-menus/room-requests.t
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useIsShown } from "../../common/controls/use-is-shown.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { JoinedRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { PERMALINK_HOST } from "../../shared/markup/document.ts";
@@ -22,7 +21,6 @@ const PROGRESS = { Finding: "Looking for the room", Joining: "Joining" } as cons
 
 interface JoinPageProps {
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly firstField: RefObject<HTMLInputElement | null>;
   /** Looked up at once. */
   readonly startAddress?: string | undefined;
@@ -30,7 +28,7 @@ interface JoinPageProps {
 }
 
 /** Shows the room of an address, and joins it once the reader has seen which one it is. */
-export function JoinPage({ core, avatars, firstField, startAddress, landLater }: JoinPageProps) {
+export function JoinPage({ core, firstField, startAddress, landLater }: JoinPageProps) {
   const id = useId();
   const [address, setAddress] = useState(startAddress ?? "");
   /** What the field holds by the time of an answer. */
@@ -98,7 +96,7 @@ export function JoinPage({ core, avatars, firstField, startAddress, landLater }:
         </p>
       )}
       {/* Always there: what comes together with its region may not be read out. */}
-      <div role="status">{found && <RoomPreviewCard preview={found.preview} avatars={avatars} />}</div>
+      <div role="status">{found && <RoomPreviewCard preview={found.preview} />}</div>
       <ProgressLine text={busy && PROGRESS[busy]} />
       <DialogButtonColumns
         first={{ label: "Find", kind: "Secondary", type: "submit", disabled: !mayFind(step, address) }}

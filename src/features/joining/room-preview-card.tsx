@@ -1,7 +1,6 @@
 import { Avatar } from "../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomPreview } from "../../shared/core-port/rooms.ts";
 import styles from "./room-preview-card.module.css";
 
@@ -13,13 +12,12 @@ function previewFacts({ isSpace, memberCount }: Pick<RoomPreview, "isSpace" | "m
 
 interface RoomPreviewCardProps {
   readonly preview: RoomPreview;
-  readonly avatars: AvatarImages;
 }
 
 /** The room that an address leads to. */
-export function RoomPreviewCard({ preview, avatars }: RoomPreviewCardProps) {
+export function RoomPreviewCard({ preview }: RoomPreviewCardProps) {
   const { displayName, topic, isSpace } = preview;
-  const content = useAvatarContent(avatars, preview, AVATAR_SIZES.Preview);
+  const content = useAvatarContent(preview, AVATAR_SIZES.Preview);
   return (
     <div className={styles.preview}>
       <Avatar content={content} size={AVATAR_SIZES.Preview} shape={isSpace ? "RoundedSquare" : "Circle"} />

@@ -6,7 +6,6 @@ import { personCustomStatus, personDot } from "../../common/controls/people/pres
 import { nameColouringIn } from "../../common/controls/room-drawing.ts";
 import { drawnRows, useRowsInView } from "../../common/controls/use-rows-in-view.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { MemberGroups, Role } from "../../shared/core-port/people.ts";
 import styles from "./member-list.module.css";
@@ -21,7 +20,6 @@ const ROLE_WORDS: Readonly<Record<Role, string>> = {
 interface MemberGroupsViewProps {
   readonly list: MemberGroups;
   readonly core: Pick<Core, "presence" | "ownStatus">;
-  readonly avatars: AvatarImages;
   readonly actions: MemberActions;
   /** The element that scrolls the list. */
   readonly scroller: RefObject<HTMLElement | null>;
@@ -31,7 +29,7 @@ interface MemberGroupsViewProps {
  * The groups of a member list under their headings. A heading is as high as a row, so that the list is a column of equal
  * rows, of which only those near the view are drawn.
  */
-export function MemberGroupsView({ list, core, avatars, actions, scroller }: MemberGroupsViewProps) {
+export function MemberGroupsView({ list, core, actions, scroller }: MemberGroupsViewProps) {
   const { isDirect, groups } = list;
   const people = useStore(core.presence);
   const own = useStore(core.ownStatus);
@@ -69,7 +67,7 @@ export function MemberGroupsView({ list, core, avatars, actions, scroller }: Mem
               member && (
                 <MemberRow
                   key={member.userId}
-                  {...{ member, index, colouring, avatars, actions }}
+                  {...{ member, index, colouring, actions }}
                   count={members.length}
                   dot={personDot(member, people, own)}
                   line={custom && customStatusText(custom)}

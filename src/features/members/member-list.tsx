@@ -5,7 +5,6 @@ import type { RoomRequests } from "../../common/controls/room-menus/room-request
 import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { MemberListStore } from "../../common/core/people/member-list-store.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import { InviteToGroupButton } from "./invite-to-group-button.tsx";
@@ -18,13 +17,12 @@ interface MemberListProps {
   readonly core: Core;
   readonly roomId: RoomId;
   readonly store: MemberListStore;
-  readonly avatars: AvatarImages;
   readonly actions: MemberActions;
   readonly requests: RoomRequests;
 }
 
 /** The members of the open room by their roles, with what they are doing. */
-export function MemberList({ core, roomId, store, avatars, actions, requests }: MemberListProps) {
+export function MemberList({ core, roomId, store, actions, requests }: MemberListProps) {
   useEffect(() => {
     store.open(roomId);
     return () => store.close();
@@ -40,7 +38,7 @@ export function MemberList({ core, roomId, store, avatars, actions, requests }: 
   return (
     <aside ref={keptFocus} aria-label="Members" className={styles.column}>
       <ScrollArea bar="Thin" ref={scroller}>
-        {list && <MemberGroupsView list={list} core={core} avatars={avatars} actions={steady} scroller={scroller} />}
+        {list && <MemberGroupsView list={list} core={core} actions={steady} scroller={scroller} />}
         {list?.isDirect && <InviteToGroupButton core={core} roomId={roomId} requests={requests} />}
       </ScrollArea>
     </aside>

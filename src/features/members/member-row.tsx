@@ -7,7 +7,7 @@ import ring from "../../common/controls/focus/focus-ring.module.css";
 import { rovingItemProps } from "../../common/controls/focus/roving-focus.ts";
 import { contextMenuOf } from "../../common/controls/menus/context-menu.ts";
 import { Avatar } from "../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
+import { useAvatarContent, useAvatars } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
 import { DOT_WORDS } from "../../common/controls/people/own-status.ts";
 import { PersonName } from "../../common/controls/people/person-name.tsx";
@@ -15,7 +15,6 @@ import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { StatusPresence } from "../../common/controls/people/status-dot.tsx";
 import { VerificationMarks, verificationWords } from "../../common/controls/people/verification-marks.tsx";
 import type { NameColouring } from "../../common/controls/room-drawing.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { Face, MemberFace, PersonFace } from "../../shared/core-port/people.ts";
 import styles from "./member-row.module.css";
 
@@ -33,7 +32,6 @@ interface MemberRowProps {
   readonly colouring: NameColouring;
   readonly dot: StatusPresence | undefined;
   readonly line: string | undefined;
-  readonly avatars: AvatarImages;
   readonly actions: MemberActions;
   readonly tabStop: boolean;
   readonly onFocused: (key: string) => void;
@@ -41,9 +39,9 @@ interface MemberRowProps {
 
 /** A member of the open room. It is drawn again only when something that it shows has changed. */
 export const MemberRow = memo(function MemberRow(props: MemberRowProps) {
-  const { member, index, count, colouring, dot, line, avatars, actions, tabStop, onFocused } = props;
+  const { member, index, count, colouring, dot, line, actions, tabStop, onFocused } = props;
   const { userId, displayName, verification, isCrowned } = member;
-  const content = useRestingFace(avatars, member);
+  const content = useRestingFace(member);
   const stateId = useId();
   const marks = usePointed();
   const crown = usePointed();
@@ -115,7 +113,8 @@ const RESTING_MS = 100;
 /**
  * A member's face. Its picture is lazy, asked for once the row has stood for a moment: rows that fly by ask for nothing.
  */
-function useRestingFace(avatars: AvatarImages, { avatarIndex, initials, avatarUrl }: Face) {
+function useRestingFace({ avatarIndex, initials, avatarUrl }: Face) {
+  const avatars = useAvatars();
   const size = AVATAR_SIZES.List;
   const [hasRested, setRested] = useState(() => Boolean(avatarUrl && avatars.picture(avatarUrl, size).snapshot()));
   useEffect(() => {
@@ -123,5 +122,5 @@ function useRestingFace(avatars: AvatarImages, { avatarIndex, initials, avatarUr
     const timer = setTimeout(() => setRested(true), RESTING_MS);
     return () => clearTimeout(timer);
   }, [hasRested]);
-  return useAvatarContent(avatars, { avatarIndex, initials, ...(hasRested && avatarUrl && { avatarUrl }) }, size);
+  return useAvatarContent({ avatarIndex, initials, ...(hasRested && avatarUrl && { avatarUrl }) }, size);
 }

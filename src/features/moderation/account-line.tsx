@@ -2,30 +2,28 @@ import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
 import { Avatar } from "../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import styles from "./account-line.module.css";
 import type { AccountRow } from "./mod-view-words.ts";
 
 interface AccountLineProps {
   readonly row: AccountRow;
-  readonly avatars: AvatarImages;
 }
 
 /** When a member joined the room, or by whom they were invited. */
-export function AccountLine({ row, avatars }: AccountLineProps) {
+export function AccountLine({ row }: AccountLineProps) {
   const isDate = row.kind === "JoinDate";
   return (
     <li className={styles.line}>
       <Glyph name={isDate ? "CalendarBlank" : "UserPlus"} className={styles.glyph} />
       <span className={styles.label}>{isDate ? "Join Date" : "Join Method"}</span>
-      {isDate ? row.day : <Inviter person={row.invitedBy} avatars={avatars} />}
+      {isDate ? row.day : <Inviter person={row.invitedBy} />}
     </li>
   );
 }
 
-function Inviter({ person, avatars }: { readonly person: PersonFace; readonly avatars: AvatarImages }) {
-  const face = useAvatarContent(avatars, person, AVATAR_SIZES.Inline);
+function Inviter({ person }: { readonly person: PersonFace }) {
+  const face = useAvatarContent(person, AVATAR_SIZES.Inline);
   return (
     <span className={styles.inviter}>
       Invited by

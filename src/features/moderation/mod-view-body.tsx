@@ -23,7 +23,7 @@ const stay = (): void => {};
 
 /** What a member may do in the room, which role they have, and how they came there. */
 export function ModViewBody({ host, person, roomId, read }: ModViewBodyProps) {
-  const { core, avatars, readerId } = host;
+  const { core, readerId } = host;
   const { moderation, account, rows } = read;
   const [showsAll, setShowsAll] = useState(false);
   const keptFocus = useFocusOnFirst();
@@ -48,7 +48,7 @@ export function ModViewBody({ host, person, roomId, read }: ModViewBodyProps) {
             <Section title="Account">
               <ul aria-label="Account" className={styles.list}>
                 {accountRows.map((row) => (
-                  <AccountLine key={row.kind} row={row} avatars={avatars} />
+                  <AccountLine key={row.kind} row={row} />
                 ))}
               </ul>
             </Section>

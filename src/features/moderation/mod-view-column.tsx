@@ -2,7 +2,6 @@ import type { ProfileHost } from "../../common/controls/people/profile-host.ts";
 import { openDirectMessage } from "../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import { ModView } from "./mod-view.tsx";
@@ -15,21 +14,20 @@ export interface ModViewTarget {
 
 interface ModViewColumnProps {
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly profileHost: ProfileHost;
   readonly target: ModViewTarget;
   readonly onClose: () => void;
 }
 
 /** A moderator's view of a member, beside the open room. */
-export function ModViewColumn({ core, avatars, profileHost, target, onClose }: ModViewColumnProps) {
+export function ModViewColumn({ core, profileHost, target, onClose }: ModViewColumnProps) {
   const toast = useToast();
   const { readerId, system } = profileHost;
   const { person, roomId } = target;
   return (
     <ModView
       key={`${roomId} ${person.userId}`}
-      host={{ core, avatars, readerId, system }}
+      host={{ core, readerId, system }}
       person={person}
       roomId={roomId}
       onMessage={() => void openDirectMessage(profileHost, toast, person.userId)}

@@ -31,10 +31,10 @@ interface ModViewPersonProps {
 
 /** The card of the member with what can be done at once. */
 export function ModViewPerson({ host, person, roomId, rights, onMessage, onClose }: ModViewPersonProps) {
-  const { core, avatars, system } = host;
+  const { core, system } = host;
   const dialogs = useDialogLayer();
   const toast = useToast();
-  const face = useAvatarContent(avatars, person, AVATAR_SIZES.Preview);
+  const face = useAvatarContent(person, AVATAR_SIZES.Preview);
   return (
     <section aria-label={person.displayName} className={styles.card}>
       <header className={styles.head}>

@@ -14,7 +14,6 @@ import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { System } from "../../common/core/system.ts";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
@@ -31,7 +30,6 @@ const WIDTH = 420;
 export interface PinnedCardProps {
   readonly core: Core;
   readonly room: RoomSummary;
-  readonly avatars: AvatarImages;
   readonly clock: () => number;
   readonly opener: Pick<RoomOpener, "openMessage">;
   readonly system: System;
@@ -39,7 +37,7 @@ export interface PinnedCardProps {
 }
 
 /** The room's pinned messages, hanging from the header. Opening it counts as having seen them. */
-export function PinnedCard({ core, room, opening, avatars, clock, opener, system }: PinnedCardProps) {
+export function PinnedCard({ core, room, opening, clock, opener, system }: PinnedCardProps) {
   const { roomId } = room;
   const { close } = opening;
   const toast = useToast();
@@ -48,7 +46,7 @@ export function PinnedCard({ core, room, opening, avatars, clock, opener, system
   const reveals = useSpoilerReveals(false);
   const canUnpin = mayChangePins(useRoomCapabilities(core, roomId));
   const today = new Date(clock()).setHours(0, 0, 0, 0);
-  const pinning = usePinQuestions(core, roomId, previewsOf({ nowMs: today, avatars, reveals, system }));
+  const pinning = usePinQuestions(core, roomId, previewsOf({ nowMs: today, reveals, system }));
 
   const follow = useLatest((address: string) => void openLink(system, toast, roomId, address));
   const jump = useLatest(({ eventId, threadRootId }: MessageItem) => {
@@ -81,7 +79,6 @@ export function PinnedCard({ core, room, opening, avatars, clock, opener, system
                   key={item.itemId}
                   item={item}
                   today={today}
-                  avatars={avatars}
                   reveals={reveals}
                   onOpenLink={follow}
                   onJump={jump}

@@ -5,7 +5,6 @@ import { MessageBoundary } from "../../common/controls/messages/message-boundary
 import { MessageText } from "../../common/controls/messages/message-text.tsx";
 import { MessageTile } from "../../common/controls/messages/message-tile.tsx";
 import type { SpoilerReveals } from "../../common/controls/messages/spoiler-reveals.ts";
-import type { AvatarPictures } from "../../common/controls/people/avatar-content.ts";
 import { SenderAvatar } from "../../common/controls/people/sender-avatar.tsx";
 import { headerTime } from "../../common/controls/time-texts.ts";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
@@ -17,7 +16,6 @@ interface PinnedTileProps {
   readonly item: MessageItem;
   /** Any time of the present day. */
   readonly today: number;
-  readonly avatars: AvatarPictures;
   readonly reveals: SpoilerReveals;
   readonly onOpenLink: (address: string) => void;
   readonly onJump: (item: MessageItem) => void;
@@ -27,12 +25,12 @@ interface PinnedTileProps {
 
 /** One pinned message. */
 export const PinnedTile = memo(function PinnedTile(props: PinnedTileProps) {
-  const { item, today, avatars, reveals, onOpenLink, onJump, onUnpin } = props;
+  const { item, today, reveals, onOpenLink, onJump, onUnpin } = props;
   const { senderName, timestampMs, media } = item;
   return (
     <MessageTile
       kind="Pinned"
-      avatar={(className) => <SenderAvatar item={item} avatars={avatars} size="List" className={className} />}
+      avatar={(className) => <SenderAvatar item={item} size="List" className={className} />}
       name={senderName}
       time={timestampMs === undefined ? undefined : headerTime(timestampMs, today)}
       onJump={() => onJump(item)}

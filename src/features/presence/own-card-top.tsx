@@ -21,7 +21,7 @@ const bubbleOf = (place: OwnCardPlace, status: OwnStatus | undefined): BubbleCon
 
 /** The reader as others see them, with their status. */
 export function OwnCardTop({ host, place }: OwnCardTopProps) {
-  const { core, readerId, avatars } = host;
+  const { core, readerId } = host;
   const profile = useStore(core.ownProfile);
   const status = useStore(core.ownStatus);
   const person = { ...(profile ?? NO_FACE), userId: readerId, displayName: profile?.displayName || readerId };
@@ -30,7 +30,6 @@ export function OwnCardTop({ host, place }: OwnCardTopProps) {
       size="Normal"
       person={person}
       verification="NotVerified"
-      avatars={avatars}
       dot={ownStatusDot(status)}
       bubble={<StatusBubble content={bubbleOf(place, status)} pointerOnly={place.kind === "Card"} />}
     />

@@ -4,7 +4,6 @@ import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx"
 import { TextField } from "../../common/controls/fields/text-field.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./quick-switcher-dialog.module.css";
@@ -22,14 +21,13 @@ const NO_RESULTS = "No results found";
 
 interface QuickSwitcherDialogProps {
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly openRoomId: RoomId | undefined;
   readonly onClose: () => void;
   readonly onChoose: (entry: SwitcherEntry) => void;
 }
 
 /** Takes the reader to a room, a person or a space by a few letters. The keyboard stays in its field. */
-export function QuickSwitcherDialog({ core, avatars, openRoomId, onClose, onChoose }: QuickSwitcherDialogProps) {
+export function QuickSwitcherDialog({ core, openRoomId, onClose, onChoose }: QuickSwitcherDialogProps) {
   const id = useId();
   const field = useRef<HTMLInputElement>(null);
   const rows = useRef<HTMLUListElement>(null);
@@ -96,7 +94,7 @@ export function QuickSwitcherDialog({ core, avatars, openRoomId, onClose, onChoo
                     onClick={() => onChoose(entry)}
                     className={styles.row}
                   >
-                    <SwitcherRow entry={entry} avatars={avatars} />
+                    <SwitcherRow entry={entry} />
                   </RowButton>
                 </li>
               ))}

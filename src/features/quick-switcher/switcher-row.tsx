@@ -4,7 +4,6 @@ import { type FaceSource, useAvatarContent } from "../../common/controls/people/
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
 import { RoomPicture } from "../../common/controls/people/room-picture.tsx";
 import { isConversation } from "../../common/controls/room-drawing.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import styles from "./switcher-row.module.css";
 import type { SwitcherEntry } from "./switcher-search.ts";
 
@@ -12,25 +11,20 @@ const SIZE = AVATAR_SIZES.QuickSwitcher;
 
 interface SwitcherRowProps<Kind extends SwitcherEntry["kind"] = SwitcherEntry["kind"]> {
   readonly entry: SwitcherEntry & { readonly kind: Kind };
-  readonly avatars: AvatarImages;
 }
 
 /** What a row of the quick switcher shows of its room, person or space. */
-export function SwitcherRow({ entry, avatars }: SwitcherRowProps) {
-  if (entry.kind === "Room") return <RoomContent entry={entry} avatars={avatars} />;
-  if (entry.kind === "Person") return <PersonContent entry={entry} avatars={avatars} />;
-  return <SpaceContent entry={entry} avatars={avatars} />;
+export function SwitcherRow({ entry }: SwitcherRowProps) {
+  if (entry.kind === "Room") return <RoomContent entry={entry} />;
+  if (entry.kind === "Person") return <PersonContent entry={entry} />;
+  return <SpaceContent entry={entry} />;
 }
 
-function RoomContent({ entry: { room, place }, avatars }: SwitcherRowProps<"Room">) {
+function RoomContent({ entry: { room, place } }: SwitcherRowProps<"Room">) {
   return (
     <>
       <span className={styles.picture}>
-        {isConversation(room) ? (
-          <RoomPicture room={room} size={SIZE} avatars={avatars} />
-        ) : (
-          <ChannelHash locked={room.isPrivate} />
-        )}
+        {isConversation(room) ? <RoomPicture room={room} size={SIZE} /> : <ChannelHash locked={room.isPrivate} />}
       </span>
       <span className={styles.name}>{room.displayName}</span>
       {place?.categoryName && <span className={styles.label}>{place.categoryName}</span>}
@@ -39,20 +33,20 @@ function RoomContent({ entry: { room, place }, avatars }: SwitcherRowProps<"Room
   );
 }
 
-function PersonContent({ entry: { person }, avatars }: SwitcherRowProps<"Person">) {
+function PersonContent({ entry: { person } }: SwitcherRowProps<"Person">) {
   return (
     <>
-      <Picture face={person} shape="Circle" avatars={avatars} />
+      <Picture face={person} shape="Circle" />
       <span className={styles.name}>{person.displayName}</span>
       <span className={styles.userId}>{person.userId}</span>
     </>
   );
 }
 
-function SpaceContent({ entry: { space }, avatars }: SwitcherRowProps<"Space">) {
+function SpaceContent({ entry: { space } }: SwitcherRowProps<"Space">) {
   return (
     <>
-      <Picture face={space} shape="RoundedSquare" avatars={avatars} />
+      <Picture face={space} shape="RoundedSquare" />
       <span className={styles.name}>{space.displayName}</span>
       <span className={styles.label}>SPACE</span>
     </>
@@ -62,10 +56,9 @@ function SpaceContent({ entry: { space }, avatars }: SwitcherRowProps<"Space">) 
 interface PictureProps {
   readonly face: FaceSource;
   readonly shape: "Circle" | "RoundedSquare";
-  readonly avatars: AvatarImages;
 }
 
-function Picture({ face, shape, avatars }: PictureProps) {
-  const content = useAvatarContent(avatars, face, SIZE);
+function Picture({ face, shape }: PictureProps) {
+  const content = useAvatarContent(face, SIZE);
   return <Avatar content={content} size={SIZE} shape={shape} className={styles.picture} />;
 }

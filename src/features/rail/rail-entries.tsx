@@ -8,7 +8,6 @@ import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import { RoomPicture } from "../../common/controls/people/room-picture.tsx";
 import type { RoomSummary } from "../../common/core/page-records.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { ROOMS_SERVER_NAME } from "../../common/core/places/places.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { Place, Rail, SpaceSummary } from "../../shared/core-port/rooms.ts";
@@ -40,13 +39,12 @@ interface DirectMessageEntryProps extends RailRoving {
   readonly room: RoomSummary;
   /** The thread in which its last message stands. */
   readonly threadRootId: EventId | undefined;
-  readonly avatars: AvatarImages;
   readonly onConversation: (roomId: RoomId, threadRootId: EventId | undefined) => void;
 }
 
 /** A conversation that waits with unread messages. */
 export const DirectMessageEntry = memo(function DirectMessageEntry(props: DirectMessageEntryProps) {
-  const { room, threadRootId, avatars, onConversation, ...roving } = props;
+  const { room, threadRootId, onConversation, ...roving } = props;
   return (
     <RailEntry
       {...roving}
@@ -56,7 +54,7 @@ export const DirectMessageEntry = memo(function DirectMessageEntry(props: Direct
       countText={(count) => (count === 1 ? "1 message" : `${count} messages`)}
       onChoose={() => onConversation(room.roomId, threadRootId)}
     >
-      <RoomPicture room={room} size={AVATAR_SIZES.RailIcon} avatars={avatars} />
+      <RoomPicture room={room} size={AVATAR_SIZES.RailIcon} />
     </RailEntry>
   );
 });
@@ -81,14 +79,13 @@ export const RoomsEntry = memo(function RoomsEntry({ rooms, selected, onPlace, .
 
 interface SpaceEntryProps extends PlaceEntryProps {
   readonly space: SpaceSummary;
-  readonly avatars: AvatarImages;
   readonly onMenu: (space: SpaceSummary, point: WindowPoint) => void;
 }
 
 export const SpaceEntry = memo(function SpaceEntry(props: SpaceEntryProps) {
-  const { space, avatars, selected, onPlace, onMenu, ...roving } = props;
+  const { space, selected, onPlace, onMenu, ...roving } = props;
   const { spaceId, displayName, hasUnread, unreadMentions } = space;
-  const content = useAvatarContent(avatars, space, AVATAR_SIZES.RailIcon);
+  const content = useAvatarContent(space, AVATAR_SIZES.RailIcon);
   return (
     <RailEntry
       {...roving}

@@ -7,7 +7,6 @@ import type { RoomRequests } from "../../common/controls/room-menus/room-request
 import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../common/core/places/chosen-place-store.ts";
 import { HOME, isSamePlace, placementListsOf, ROOMS } from "../../common/core/places/places.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
@@ -68,7 +67,6 @@ interface SpaceRailProps {
   readonly core: Core;
   readonly chosenPlace: ChosenPlaceStore;
   readonly opener: RoomOpener;
-  readonly avatars: AvatarImages;
   readonly requests: RoomRequests;
   readonly explore: { readonly shown: boolean; readonly show: () => void };
 }
@@ -85,7 +83,7 @@ function leftScroll(): number {
 const EMPTY: Pick<OnPage<Rail>, "spaces" | "directMessages"> = { spaces: [], directMessages: [] };
 
 /** The column of places: Home, the conversations that wait, the rooms in no space, and the spaces. */
-export function SpaceRail({ core, chosenPlace, opener, avatars, requests, explore }: SpaceRailProps) {
+export function SpaceRail({ core, chosenPlace, opener, requests, explore }: SpaceRailProps) {
   const rail = useStore(core.rail);
   const shown = useStorePart(chosenPlace, (chosen) => chosen?.place);
   const rooms = roomsEntryOf(rail, useStore(core.roomsPlacement));
@@ -146,7 +144,6 @@ export function SpaceRail({ core, chosenPlace, opener, avatars, requests, explor
             {...rovingOf(room.roomId)}
             room={room}
             threadRootId={latest?.threadRootId}
-            avatars={avatars}
             onConversation={actions.showConversation}
           />
         ))}
@@ -158,7 +155,6 @@ export function SpaceRail({ core, chosenPlace, opener, avatars, requests, explor
             {...rovingOf(space.spaceId)}
             {...placeProps({ kind: "Space", spaceId: space.spaceId })}
             space={space}
-            avatars={avatars}
             onMenu={actions.openMenu}
           />
         ))}

@@ -10,7 +10,6 @@ import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
 import { RoundPictureEditor } from "../../common/controls/pictures/round-picture-editor.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./edit-group-dialog.module.css";
 import { type GroupEditor, useEditGroup } from "./use-edit-group.ts";
@@ -20,7 +19,6 @@ const TITLE = "Edit Group";
 interface EditGroupDialogProps {
   readonly core: Core;
   readonly roomId: RoomId;
-  readonly avatars: AvatarImages;
   readonly objectUrls: ObjectUrls;
   readonly onClose: () => void;
 }
@@ -37,10 +35,10 @@ interface EditGroupCardProps extends Omit<EditGroupDialogProps, "roomId"> {
   readonly editor: GroupEditor;
 }
 
-function EditGroupCard({ editor, core, avatars, objectUrls, onClose }: EditGroupCardProps) {
+function EditGroupCard({ editor, core, objectUrls, onClose }: EditGroupCardProps) {
   const { settings, rights, picture, name, showsRemoveIcon, canSave } = editor;
   const field = useRef<HTMLInputElement>(null);
-  const { pictureUrl } = useAvatarContent(avatars, settings, AVATAR_SIZES.GroupEdit);
+  const { pictureUrl } = useAvatarContent(settings, AVATAR_SIZES.GroupEdit);
   return (
     <DialogOverlay
       label={TITLE}

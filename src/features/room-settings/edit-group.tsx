@@ -2,7 +2,6 @@ import { useMemo, useState } from "react";
 import { lateView } from "../../common/controls/late-view.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 
 const EditGroupDialog = lateView(async () => (await import("./edit-group-dialog.tsx")).EditGroupDialog);
@@ -22,20 +21,10 @@ export function useEditGroupRequest(): EditGroupRequest {
 interface EditGroupHostProps {
   readonly request: EditGroupRequest;
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly objectUrls: ObjectUrls;
 }
 
-export function EditGroupHost({ request: { roomId, close }, core, avatars, objectUrls }: EditGroupHostProps) {
+export function EditGroupHost({ request: { roomId, close }, core, objectUrls }: EditGroupHostProps) {
   if (roomId === undefined) return null;
-  return (
-    <EditGroupDialog
-      key={roomId}
-      core={core}
-      roomId={roomId}
-      avatars={avatars}
-      objectUrls={objectUrls}
-      onClose={close}
-    />
-  );
+  return <EditGroupDialog key={roomId} core={core} roomId={roomId} objectUrls={objectUrls} onClose={close} />;
 }

@@ -1,5 +1,4 @@
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import { ModerationListPage } from "./moderation/moderation-list-page.tsx";
 import { OverviewPage } from "./overview/overview-page.tsx";
@@ -12,28 +11,27 @@ interface PageBodyProps {
   readonly editor: SettingsEditor;
   readonly core: Core;
   readonly roomId: RoomId;
-  readonly avatars: AvatarImages;
   readonly onInvite: () => void;
 }
 
 /** The page of the settings that is shown, without its title. */
-export function PageBody({ page, editor, core, roomId, avatars, onInvite }: PageBodyProps) {
+export function PageBody({ page, editor, core, roomId, onInvite }: PageBodyProps) {
   const { rights } = editor.loaded;
   switch (page) {
     case "Overview":
-      return <OverviewPage editor={editor} core={core} avatars={avatars} />;
+      return <OverviewPage editor={editor} core={core} />;
     case "Permissions":
       return <PermissionsPage core={core} roomId={roomId} />;
     case "Invites":
       return (
         <ModerationListPage
-          {...{ core, roomId, avatars }}
+          {...{ core, roomId }}
           kind="Invites"
           mayAct={rights.canKick}
           onInvite={rights.canInvite ? onInvite : undefined}
         />
       );
     case "Bans":
-      return <ModerationListPage {...{ core, roomId, avatars }} kind="Bans" mayAct={rights.canUnban} />;
+      return <ModerationListPage {...{ core, roomId }} kind="Bans" mayAct={rights.canUnban} />;
   }
 }

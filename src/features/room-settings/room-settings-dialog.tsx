@@ -8,7 +8,6 @@ import { useCallingOff } from "../../common/controls/menus/use-calling-off.ts";
 import { ChangesBar } from "../../common/controls/notices/changes-bar.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { RoomSettings } from "../../shared/core-port/rooms.ts";
@@ -27,7 +26,6 @@ interface RoomSettingsDialogProps {
   readonly roomId: RoomId;
   /** The space in which the room was shown. */
   readonly spaceId?: SpaceId | undefined;
-  readonly avatars: AvatarImages;
   readonly objectUrls: ObjectUrls;
   readonly notifications: Pick<PageBridge, "onOpenRoom">;
   readonly onInvite: (settings: RoomSettings) => void;
@@ -38,7 +36,7 @@ interface RoomSettingsDialogProps {
 
 /** The settings of one room or space, over the whole window. */
 export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
-  const { core, roomId, spaceId, avatars, objectUrls, onInvite, onDeleted, onClose } = props;
+  const { core, roomId, spaceId, objectUrls, onInvite, onDeleted, onClose } = props;
   const editor = useRoomSettings(core, objectUrls, roomId, spaceId, onClose);
   const deletion = useChannelDeletion(core, roomId, editor?.loaded.settings.displayName ?? "", onDeleted);
   const [page, setPage] = useState<SettingsPage>("Overview");
@@ -80,14 +78,7 @@ export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
             <section aria-label={title} className={styles.column}>
               <h1 className={styles.title}>{title}</h1>
               {lead && <p className={words.note}>{lead}</p>}
-              <PageBody
-                page={page}
-                editor={editor}
-                core={core}
-                roomId={roomId}
-                avatars={avatars}
-                onInvite={() => onInvite(settings)}
-              />
+              <PageBody page={page} editor={editor} core={core} roomId={roomId} onInvite={() => onInvite(settings)} />
             </section>
           </ScrollArea>
           <RoundClose onClose={onClose} className={styles.close} />

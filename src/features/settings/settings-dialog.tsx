@@ -23,7 +23,7 @@ export interface SettingsDialogProps extends SectionSurroundings {
 
 /** The reader's settings, at every opening from the first section on. */
 export function SettingsDialog(props: SettingsDialogProps) {
-  const { core, avatars, diagnostics, preview, onClose, onEditProfiles } = props;
+  const { core, diagnostics, preview, onClose, onEditProfiles } = props;
   const [{ section, landing }, setShown] = useState<{
     readonly section: SettingsSection;
     readonly landing?: Landing | undefined;
@@ -35,7 +35,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
   return (
     <DialogOverlay label={LABEL} onClose={onClose}>
       <div {...quietCard(LABEL)} className={styles.card}>
-        <SettingsNavigation {...{ core, avatars, diagnostics, onEditProfiles, section, scroll }} onChoose={show} />
+        <SettingsNavigation {...{ core, diagnostics, onEditProfiles, section, scroll }} onChoose={show} />
         <section aria-labelledby={titleId} className={styles.side}>
           <header className={styles.header}>
             <h1 id={titleId} className={styles.title}>

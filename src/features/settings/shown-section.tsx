@@ -1,7 +1,6 @@
 import { memo, type ReactNode } from "react";
 import type { Core } from "../../common/core/core.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { System } from "../../common/core/system.ts";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
 import type { DesktopPlatform } from "../../shared/bridge/payloads.ts";
@@ -20,7 +19,6 @@ import { UpdatesSection } from "./updates/updates-section.tsx";
 export interface SectionSurroundings {
   readonly core: Core;
   readonly platform: DesktopPlatform;
-  readonly avatars: AvatarImages;
   readonly stores: PageStores;
   readonly system: System;
   readonly clock: () => number;
@@ -41,7 +39,7 @@ interface ShownSectionProps {
 type Drawing = (surroundings: SectionSurroundings, onShow: ShownSectionProps["onShow"]) => ReactNode;
 
 const DRAWINGS: Readonly<Record<SettingsSection, Drawing>> = {
-  MyAccount: ({ core, avatars }) => <AccountSection core={core} avatars={avatars} />,
+  MyAccount: ({ core }) => <AccountSection core={core} />,
   Encryption: ({ core, stores, onClose }) => (
     <EncryptionSection core={core} verification={stores.verification} onClose={onClose} />
   ),

@@ -1,5 +1,4 @@
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlace, ChosenPlaceStore } from "../../common/core/places/chosen-place-store.ts";
 import type { ExploreShown } from "../../common/core/places/explore-shown.ts";
 import { listTitleOf } from "../../common/core/places/places.ts";
@@ -36,20 +35,19 @@ interface PlaceBandProps {
   readonly explore: ExploreShown;
   readonly platform: DesktopPlatform;
   readonly clock: () => number;
-  readonly avatars: AvatarImages;
   readonly opener: RoomOpener;
   readonly updates: PageBridge;
 }
 
 /** The band over the workspace: where the reader is, the inbox and a waiting update. */
-export function PlaceBand({ core, chosenPlace, explore, platform, clock, avatars, opener, updates }: PlaceBandProps) {
+export function PlaceBand({ core, chosenPlace, explore, platform, clock, opener, updates }: PlaceBandProps) {
   const title = bandTitleOf(useStore(explore), useStore(chosenPlace), useStore(core.rail));
   return (
     <TitleBand
       title={title}
       buttons={
         <>
-          <InboxButton core={core} clock={clock} avatars={avatars} opening={opener} />
+          <InboxButton core={core} clock={clock} opening={opener} />
           <UpdateButton updates={updates} />
         </>
       }

@@ -23,7 +23,7 @@ interface SessionFrameProps extends Surroundings {
 
 /** The frame of a signed-in reader: recovery comes before the workspace. */
 export function SessionFrame({ account, zoomKeys, ...surroundings }: SessionFrameProps) {
-  const { core, chosenPlace, encryption, platform, clock, avatars, opener, updates } = surroundings;
+  const { core, chosenPlace, encryption, platform, clock, opener, updates } = surroundings;
   const { explore } = chosenPlace;
   const step = useStore(core.recoveryStep);
   const [held, setHeld] = useState(false);
@@ -31,7 +31,7 @@ export function SessionFrame({ account, zoomKeys, ...surroundings }: SessionFram
   const page = pageOf(account, step, held, undefined);
 
   if (page === "Workspace") {
-    const band = <PlaceBand {...{ core, chosenPlace, explore, platform, clock, avatars, opener, updates }} />;
+    const band = <PlaceBand {...{ core, chosenPlace, explore, platform, clock, opener, updates }} />;
     return (
       <Frame
         band={band}

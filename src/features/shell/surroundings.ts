@@ -4,8 +4,7 @@ import type { System } from "../../common/core/system.ts";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
 
 /** What the page's start hands the shell, and the shell the workspace. All of it stays the same for the page's life. */
-export interface Surroundings
-  extends Pick<PageStores, "avatars" | "chosenPlace" | "opener" | "threads" | "memberList"> {
+export interface Surroundings extends Pick<PageStores, "chosenPlace" | "opener" | "threads" | "memberList"> {
   readonly core: Core;
   /** The page's stores, by what their readers take of them. */
   readonly reading: PageStores;

@@ -7,7 +7,6 @@ import { StateLine } from "../../common/controls/notices/state-line.tsx";
 import { ELLIPSIS } from "../../common/controls/progress-lines.ts";
 import { useEscapeCloses } from "../../common/controls/use-escape-closes.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import styles from "./thread-list-card.module.css";
@@ -34,13 +33,12 @@ function threadListLinesOf({ phase, threads, more, moreFailed }: ThreadListStatu
 interface ThreadListCardProps {
   readonly core: Core;
   readonly roomId: RoomId;
-  readonly avatars: AvatarImages;
   readonly opening: CardOpening;
   readonly openThread: (rootEventId: EventId, root: MessageLine) => void;
 }
 
 /** The room's threads, hanging from the header. */
-export function ThreadListCard({ core, roomId, avatars, opening, openThread }: ThreadListCardProps) {
+export function ThreadListCard({ core, roomId, opening, openThread }: ThreadListCardProps) {
   const { loadMore, ...list } = useThreadList(core, roomId);
   const { loading, status, problem } = threadListLinesOf(list);
   useEscapeCloses(opening.close);
@@ -57,7 +55,6 @@ export function ThreadListCard({ core, roomId, avatars, opening, openThread }: T
                 <li key={thread.rootEventId}>
                   <ThreadRow
                     thread={thread}
-                    avatars={avatars}
                     onPick={() => {
                       opening.close();
                       openThread(thread.rootEventId, thread.root);

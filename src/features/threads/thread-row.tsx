@@ -1,18 +1,16 @@
 import { RowButton } from "../../common/controls/buttons/row-button.tsx";
 import { repliesText, ThreadPreview } from "../../common/controls/messages/thread-preview.tsx";
-import type { AvatarPictures } from "../../common/controls/people/avatar-content.ts";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
 import styles from "./thread-row.module.css";
 import { threadTitle } from "./use-thread-title.ts";
 
 interface ThreadRowProps {
   readonly thread: ThreadEntry;
-  readonly avatars: AvatarPictures;
   readonly onPick: () => void;
 }
 
 /** One thread: what began it, who did, and the latest reply. */
-export function ThreadRow({ thread, avatars, onPick }: ThreadRowProps) {
+export function ThreadRow({ thread, onPick }: ThreadRowProps) {
   const { root, latest, replyCount } = thread;
   return (
     <RowButton selected={false} inCard onClick={onPick} className={styles.row}>
@@ -21,7 +19,7 @@ export function ThreadRow({ thread, avatars, onPick }: ThreadRowProps) {
         <span className={styles.replies}>{repliesText(replyCount)}</span>
         <span className={styles.starter}>started by {root.senderName}</span>
       </span>
-      {latest && <ThreadPreview line={latest} avatars={avatars} className={styles.latest} />}
+      {latest && <ThreadPreview line={latest} className={styles.latest} />}
     </RowButton>
   );
 }

@@ -1,7 +1,6 @@
 import { CardToggle } from "../../common/controls/cards/card-toggle.tsx";
 import { lateView } from "../../common/controls/late-view.tsx";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
@@ -12,12 +11,11 @@ const ThreadListCard = lateView(async () => (await import("./thread-list-card.ts
 interface ThreadsButtonProps {
   readonly core: Core;
   readonly roomId: RoomId;
-  readonly avatars: AvatarImages;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
 }
 
 /** Opens the list of the room's threads, from which each can be opened beside the room. */
-export function ThreadsButton({ core, roomId, avatars, openThread }: ThreadsButtonProps) {
+export function ThreadsButton({ core, roomId, openThread }: ThreadsButtonProps) {
   return (
     <CardToggle
       glyph="Spool"
@@ -25,7 +23,7 @@ export function ThreadsButton({ core, roomId, avatars, openThread }: ThreadsButt
       popup="dialog"
       card={(opening) => (
         <ThreadListCard
-          {...{ core, roomId, avatars, opening }}
+          {...{ core, roomId, opening }}
           openThread={(threadRootId, root) => openThread({ roomId, threadRootId }, root)}
         />
       )}

@@ -3,7 +3,6 @@ import { PLAIN_RUN } from "../../common/controls/messages/message-item.ts";
 import { partsOf } from "../../common/controls/messages/message-parts.ts";
 import { NO_REVEALS } from "../../common/controls/messages/spoiler-reveals.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { ItemId } from "../../shared/core-port/identifiers.ts";
 import type { MessageItem, Reaction, TextRun } from "../../shared/core-port/messages.ts";
@@ -31,16 +30,15 @@ const PREVIEW_PARTS = partsOf({
 
 interface AccessibilityPreviewProps {
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly clock: () => number;
 }
 
 /** Two made-up messages of the reader's own, on which the accessibility settings show as they do in a room. */
-export function AccessibilityPreview({ core, avatars, clock }: AccessibilityPreviewProps) {
+export function AccessibilityPreview({ core, clock }: AccessibilityPreviewProps) {
   const profile = useStore(core.ownProfile);
   const display = useMessageDisplay(core);
   const [sentMs] = useState(clock);
-  const host = useMemo(() => inertHost({ core, avatars, parts: PREVIEW_PARTS, display }), [core, avatars, display]);
+  const host = useMemo(() => inertHost({ core, parts: PREVIEW_PARTS, display }), [core, display]);
   const rows = useMemo(
     () => profile && previewRows(profile, sentMs, core.accessibilityPreviewIds),
     [profile, sentMs, core.accessibilityPreviewIds],

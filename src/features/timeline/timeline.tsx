@@ -10,7 +10,6 @@ import { useWindowActive } from "../../common/controls/use-window-active.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { System } from "../../common/core/system.ts";
 import { shownTimeline, type TimelineState, timelineKeyOfState } from "../../common/core/timeline/timeline-state.ts";
@@ -51,7 +50,6 @@ interface TimelineProps {
   readonly spaceId: SpaceId | undefined;
   readonly reading: PageStores;
   readonly clock: () => number;
-  readonly avatars: AvatarImages;
   readonly playback: PlaybackStore;
   readonly system: System;
   readonly senders: SenderActions;
@@ -143,7 +141,6 @@ export function Timeline(props: TimelineProps) {
       today={today}
       pollClock={pollClock}
       active={active}
-      avatars={props.avatars}
       playback={props.playback}
       system={system}
       actions={actions}

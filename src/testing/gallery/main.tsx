@@ -1,6 +1,8 @@
 import type { ComponentType } from "react";
 import { createRoot } from "react-dom/client";
+import { AvatarsContext } from "../../common/controls/people/avatar-content.ts";
 import "../../common/look/base-look.ts";
+import { GALLERY_PICTURES } from "./pictures.ts";
 import "./gallery.css";
 
 /**
@@ -54,7 +56,11 @@ async function content() {
   const load = pages[`./pages/${name}.tsx`];
   if (!load) return <p>There is no page "{name}".</p>;
   const { Page } = await load();
-  return <Page />;
+  return (
+    <AvatarsContext value={GALLERY_PICTURES}>
+      <Page />
+    </AvatarsContext>
+  );
 }
 
 const root = document.getElementById("root");

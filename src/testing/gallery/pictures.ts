@@ -22,4 +22,5 @@ export const GALLERY_PICTURES: AvatarPictures = {
     stores.set(url, store);
     return store;
   },
+  atHand: (url) => url,
 };

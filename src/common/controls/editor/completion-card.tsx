@@ -9,7 +9,7 @@ import { classNames } from "../class-names.ts";
 import { ScrollArea } from "../focus/scroll-area.tsx";
 import { Glyph } from "../glyphs/glyph.tsx";
 import { Avatar } from "../people/avatar.tsx";
-import { type AvatarPictures, type FaceSource, useAvatarContent } from "../people/avatar-content.ts";
+import { type FaceSource, useAvatarContent } from "../people/avatar-content.ts";
 import { AVATAR_SIZES } from "../people/face-geometry.ts";
 import styles from "./completion-card.module.css";
 import { completionPlace, type Edges } from "./completion-place.ts";
@@ -28,7 +28,6 @@ interface RowsProps {
   readonly id: string;
   readonly rows: readonly CompletionRow[];
   readonly selected: number;
-  readonly avatars: AvatarPictures;
   /** Told the index of the row that the pointer moves over. */
   readonly onLight: (index: number) => void;
   /** Told the index of the row that was pressed. */
@@ -101,7 +100,7 @@ function CompletionList({ heading, ...list }: RowsProps & { readonly heading: st
         <ul aria-label={heading} className={styles.plainList}>
           {list.rows.map((row, index) => (
             <Row key={completionRowKey(row)} {...list} index={index}>
-              <RowContent row={row} avatars={list.avatars} />
+              <RowContent row={row} />
             </Row>
           ))}
         </ul>
@@ -140,15 +139,14 @@ function Row({ id, selected, onLight, onPick, index, children }: RowProps) {
 
 interface RowContentProps {
   readonly row: CompletionRow;
-  readonly avatars: AvatarPictures;
 }
 
-function RowContent({ row, avatars }: RowContentProps) {
+function RowContent({ row }: RowContentProps) {
   const { glyph, label, detail } = completionRowWords(row);
   return (
     <>
       <span aria-hidden="true" className={styles.sign} data-kind={row.kind}>
-        {row.kind === "Member" ? <Face face={row} avatars={avatars} /> : glyph}
+        {row.kind === "Member" ? <Face face={row} /> : glyph}
       </span>
       <span className={styles.label}>{label}</span>
       {detail && <span className={styles.detail}>{detail}</span>}
@@ -156,8 +154,8 @@ function RowContent({ row, avatars }: RowContentProps) {
   );
 }
 
-function Face({ face, avatars }: { readonly face: FaceSource; readonly avatars: AvatarPictures }) {
-  const content = useAvatarContent(avatars, face, AVATAR_SIZES.Compact);
+function Face({ face }: { readonly face: FaceSource }) {
+  const content = useAvatarContent(face, AVATAR_SIZES.Compact);
   return <Avatar content={content} size={AVATAR_SIZES.Compact} shape="Circle" />;
 }
 

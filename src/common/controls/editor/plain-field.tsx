@@ -26,7 +26,7 @@ export interface HandedText {
   readonly asked: readonly ((editor: RichTextEditorHandle) => void)[];
 }
 
-interface PlainFieldProps extends Omit<RichTextEditorProps, "avatars" | "complete" | "onChange" | "onSubmit"> {
+interface PlainFieldProps extends Omit<RichTextEditorProps, "complete" | "onChange" | "onSubmit"> {
   readonly onChange?: RichTextEditorProps["onChange"];
   /** Without it Enter begins a line. */
   readonly onSubmit?: RichTextEditorProps["onSubmit"];

@@ -12,7 +12,6 @@ import {
 import type { Pill } from "../../../shared/markup/document.ts";
 import { useStore } from "../../core/use-store.ts";
 import { clamp } from "../cards/placing.ts";
-import type { AvatarPictures } from "../people/avatar-content.ts";
 import { useLatest } from "../use-latest.ts";
 import { applyFormat } from "./apply-format.ts";
 import { Completion } from "./completion.ts";
@@ -52,7 +51,6 @@ export interface RichTextEditorProps extends FieldEvents {
   readonly placeholder: string;
   readonly disabled?: boolean | undefined;
   readonly form: FieldForm;
-  readonly avatars: AvatarPictures;
   readonly complete: CompletionSource;
   /** The room round the text. */
   readonly className?: string | undefined;
@@ -71,7 +69,6 @@ export function RichTextEditor({
   placeholder,
   disabled = false,
   form,
-  avatars,
   complete,
   onChange,
   onSubmit,
@@ -178,7 +175,6 @@ export function RichTextEditor({
           query={card.trigger.query}
           rows={card.rows}
           selected={card.selected}
-          avatars={avatars}
           standing={() => ({
             host: (root.current?.offsetParent ?? editor.view.dom).getBoundingClientRect(),
             caret: editor.view.coordsAtPos(editor.state.selection.head),

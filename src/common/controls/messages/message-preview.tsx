@@ -4,7 +4,6 @@ import { deviceSize, fitted } from "../../core/pictures/picture-sizes.ts";
 import type { System } from "../../core/system.ts";
 import { classNames } from "../class-names.ts";
 import { copyOrSay } from "../menus/clipboard-copy.ts";
-import type { AvatarPictures } from "../people/avatar-content.ts";
 import { SenderAvatar } from "../people/sender-avatar.tsx";
 import { FramedPicture } from "../pictures/framed-picture.tsx";
 import type { PictureSource } from "../pictures/picture-source.ts";
@@ -24,7 +23,6 @@ const PREVIEW_BOUND = { width: 240, height: 120 };
 
 interface PreviewSources {
   readonly nowMs: number;
-  readonly avatars: AvatarPictures;
   readonly reveals: SpoilerReveals;
   readonly system: Pick<System, "copyText">;
   /** Without them a picture is shown by its name alone. */
@@ -37,7 +35,7 @@ interface MessagePreviewProps extends PreviewSources {
 }
 
 /** A message as a question shows it, without anything to press but its spoilers and code. */
-export function MessagePreview({ item, size, nowMs, avatars, reveals, system, pictures }: MessagePreviewProps) {
+export function MessagePreview({ item, size, nowMs, reveals, system, pictures }: MessagePreviewProps) {
   const toast = useToast();
   // The preview was made with the question, and hears of nothing that is revealed behind it.
   const own = useSpoilerReveals(false);
@@ -54,7 +52,7 @@ export function MessagePreview({ item, size, nowMs, avatars, reveals, system, pi
   const copyCode = (text: string) => void copyOrSay(system, toast, text, "The code could not be copied.");
   return (
     <div data-size={size} className={classNames(styles.preview, size === "Small" && styles.small)}>
-      <SenderAvatar item={item} avatars={avatars} />
+      <SenderAvatar item={item} />
       <div className={styles.message}>
         <div className={styles.header}>
           <span className={styles.name}>{item.senderName}</span>

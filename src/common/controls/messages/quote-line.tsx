@@ -3,7 +3,7 @@ import type { Reply } from "../../../shared/core-port/messages.ts";
 import { classNames } from "../class-names.ts";
 import { Glyph } from "../glyphs/glyph.tsx";
 import { Avatar } from "../people/avatar.tsx";
-import { type AvatarPictures, useAvatarContent } from "../people/avatar-content.ts";
+import { useAvatarContent } from "../people/avatar-content.ts";
 import { AVATAR_SIZES } from "../people/face-geometry.ts";
 import { PersonName } from "../people/person-name.tsx";
 import type { NameColouring } from "../room-drawing.ts";
@@ -21,7 +21,6 @@ interface QuoteSender {
 interface QuoteLineProps {
   readonly sender: QuoteSender;
   readonly colouring: NameColouring;
-  readonly avatars: AvatarPictures;
   /** The quoted message carries a file or picture. */
   readonly attachment: boolean;
   readonly hasText: boolean;
@@ -30,10 +29,10 @@ interface QuoteLineProps {
 }
 
 /** The parts of a message quoted on one line; whoever holds them keeps them on it. */
-export function QuoteLine({ sender, colouring, avatars, attachment, hasText, emote, children }: QuoteLineProps) {
+export function QuoteLine({ sender, colouring, attachment, hasText, emote, children }: QuoteLineProps) {
   const { name, paletteIndex, initials, avatarUrl } = sender;
   const source = { avatarIndex: paletteIndex, initials, ...(avatarUrl !== undefined && { avatarUrl }) };
-  const face = useAvatarContent(avatars, source, AVATAR_SIZES.Inline);
+  const face = useAvatarContent(source, AVATAR_SIZES.Inline);
   return (
     <>
       <Avatar content={face} size={AVATAR_SIZES.Inline} shape="Circle" className={styles.face} />
@@ -48,11 +47,10 @@ export function QuoteLine({ sender, colouring, avatars, attachment, hasText, emo
 interface ReadyLineProps {
   readonly reply: Reply;
   readonly colouring: NameColouring;
-  readonly avatars: AvatarPictures;
 }
 
 /** The message that a reply answers, on one line. */
-export function ReadyLine({ reply, colouring, avatars }: ReadyLineProps) {
+export function ReadyLine({ reply, colouring }: ReadyLineProps) {
   return (
     <QuoteLine
       sender={{
@@ -62,7 +60,6 @@ export function ReadyLine({ reply, colouring, avatars }: ReadyLineProps) {
         avatarUrl: reply.senderAvatarUrl,
       }}
       colouring={colouring}
-      avatars={avatars}
       attachment={reply.media !== undefined}
       hasText={reply.firstLine.length > 0}
       emote={false}

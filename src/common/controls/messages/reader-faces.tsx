@@ -2,7 +2,7 @@ import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { Tooltip } from "../cards/tooltip.tsx";
 import { classNames } from "../class-names.ts";
 import { Avatar } from "../people/avatar.tsx";
-import { type AvatarPictures, useAvatarContent } from "../people/avatar-content.ts";
+import { useAvatarContent } from "../people/avatar-content.ts";
 import { AVATAR_SIZES } from "../people/face-geometry.ts";
 import styles from "./reader-faces.module.css";
 
@@ -11,11 +11,10 @@ const FACES_SHOWN = 3;
 
 interface ReaderFaceProps {
   readonly face: PersonFace;
-  readonly avatars: AvatarPictures;
 }
 
-function ReaderFace({ face, avatars }: ReaderFaceProps) {
-  const content = useAvatarContent(avatars, face, AVATAR_SIZES.Inline);
+function ReaderFace({ face }: ReaderFaceProps) {
+  const content = useAvatarContent(face, AVATAR_SIZES.Inline);
   return (
     <Tooltip text={face.userId} placement="Above">
       <span role="img" aria-label={face.displayName}>
@@ -29,18 +28,17 @@ export interface ReaderFacesProps {
   readonly faces: readonly PersonFace[];
   /** How many there are beside them. */
   readonly further?: number | undefined;
-  readonly avatars: AvatarPictures;
   readonly className?: string | undefined;
 }
 
 /** The people who have read up to a message. */
-export function ReaderFaces({ faces, further = 0, avatars, className }: ReaderFacesProps) {
+export function ReaderFaces({ faces, further = 0, className }: ReaderFacesProps) {
   if (faces.length === 0) return null;
   const others = faces.length - FACES_SHOWN + further;
   return (
     <span role="group" aria-label="Read by" className={classNames(styles.faces, className)}>
       {faces.slice(0, FACES_SHOWN).map((face) => (
-        <ReaderFace key={face.userId} face={face} avatars={avatars} />
+        <ReaderFace key={face.userId} face={face} />
       ))}
       {others > 0 && <span className={styles.more}>+{others}</span>}
     </span>

@@ -2,7 +2,6 @@ import type { Reply } from "../../../shared/core-port/messages.ts";
 import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
 import { Glyph } from "../glyphs/glyph.tsx";
-import type { AvatarPictures } from "../people/avatar-content.ts";
 import type { NameColouring } from "../room-drawing.ts";
 import { ReadyLine } from "./quote-line.tsx";
 import styles from "./reply-quote.module.css";
@@ -15,22 +14,21 @@ const MISSING_TEXT = {
 interface ReplyQuoteProps {
   readonly reply: Reply;
   readonly colouring: NameColouring;
-  readonly avatars: AvatarPictures;
   /** Brings the quoted message into view. */
   readonly onJump?: (() => void) | undefined;
 }
 
 /** The message that a reply answers, over the reply, joined to its sender's face by a spine. */
-export function ReplyQuote({ reply, colouring, avatars, onJump }: ReplyQuoteProps) {
+export function ReplyQuote({ reply, colouring, onJump }: ReplyQuoteProps) {
   return (
     <div data-reply={reply.kind} className={styles.quote}>
       <span aria-hidden="true" className={styles.spine} />
-      <ReplyLine reply={reply} colouring={colouring} avatars={avatars} onJump={onJump} />
+      <ReplyLine reply={reply} colouring={colouring} onJump={onJump} />
     </div>
   );
 }
 
-function ReplyLine({ reply, colouring, avatars, onJump }: ReplyQuoteProps) {
+function ReplyLine({ reply, colouring, onJump }: ReplyQuoteProps) {
   if (reply.kind !== "Ready") {
     return (
       <div className={styles.line}>
@@ -41,7 +39,7 @@ function ReplyLine({ reply, colouring, avatars, onJump }: ReplyQuoteProps) {
       </div>
     );
   }
-  const line = <ReadyLine reply={reply} colouring={colouring} avatars={avatars} />;
+  const line = <ReadyLine reply={reply} colouring={colouring} />;
   if (!onJump) return <div className={styles.line}>{line}</div>;
   return (
     <button

@@ -1,6 +1,5 @@
 import type { MessageLine } from "../../../shared/core-port/messages.ts";
 import { classNames } from "../class-names.ts";
-import type { AvatarPictures } from "../people/avatar-content.ts";
 import { QuoteLine } from "./quote-line.tsx";
 import styles from "./thread-preview.module.css";
 
@@ -9,12 +8,11 @@ export const repliesText = (count: number): string => (count === 1 ? "1 reply" :
 
 interface ThreadPreviewProps {
   readonly line: MessageLine;
-  readonly avatars: AvatarPictures;
   readonly className?: string | undefined;
 }
 
 /** A thread's latest reply, on one line. */
-export function ThreadPreview({ line, avatars, className }: ThreadPreviewProps) {
+export function ThreadPreview({ line, className }: ThreadPreviewProps) {
   return (
     <span data-thread-preview="" className={classNames(styles.preview, className)}>
       <QuoteLine
@@ -25,7 +23,6 @@ export function ThreadPreview({ line, avatars, className }: ThreadPreviewProps) 
           avatarUrl: line.senderAvatarUrl,
         }}
         colouring="Heading"
-        avatars={avatars}
         attachment={line.media !== undefined}
         hasText={line.preview !== ""}
         emote={line.isEmote}

@@ -1,3 +1,4 @@
+import { createContext, use } from "react";
 import type { MessageLine } from "../../../shared/core-port/messages.ts";
 import type { Face } from "../../../shared/core-port/people.ts";
 import type { ReadableStore } from "../../core/readable-store.ts";
@@ -10,17 +11,28 @@ export type FaceSource = Face;
 /** The face of a member who is not there. */
 export const NO_FACE: FaceSource = { avatarIndex: 0, initials: "" };
 
-/** The page's store of avatar pictures: a picture's object URL, or nothing while there is none to draw. */
+/** The page's avatar pictures: a picture's object URL, or nothing while there is none to draw. */
 export interface AvatarPictures {
   readonly picture: (url: string, drawnSize: number) => ReadableStore<string | undefined>;
+  /** The picture in whichever size is there already. */
+  readonly atHand: (url: string) => string | undefined;
+}
+
+export const AvatarsContext = createContext<AvatarPictures | undefined>(undefined);
+
+export function useAvatars(): AvatarPictures {
+  const avatars = use(AvatarsContext);
+  if (!avatars) throw new Error("a view asked for an avatar outside the page's pictures");
+  return avatars;
 }
 
 const NO_PICTURE: ReadableStore<string | undefined> = { subscribe: () => () => {}, snapshot: () => undefined };
 
 /** What a face draws for its owner, following the owner's picture at the size at which it is drawn. */
-export function useAvatarContent(pictures: AvatarPictures, source: FaceSource, drawnSize: number): AvatarContent {
+export function useAvatarContent(source: FaceSource, drawnSize: number): AvatarContent {
+  const avatars = useAvatars();
   const { avatarIndex, initials, avatarUrl } = source;
-  const pictureUrl = useStore(avatarUrl ? pictures.picture(avatarUrl, drawnSize) : NO_PICTURE);
+  const pictureUrl = useStore(avatarUrl ? avatars.picture(avatarUrl, drawnSize) : NO_PICTURE);
   return { paletteIndex: avatarIndex, initials, pictureUrl };
 }
 
@@ -37,6 +49,6 @@ function senderFaceOf({ senderAvatarIndex, senderInitials, senderAvatarUrl }: Se
 }
 
 /** What the face of a message's sender draws. */
-export function useSenderFace(avatars: AvatarPictures, line: SenderFaceSource, size: number): AvatarContent {
-  return useAvatarContent(avatars, senderFaceOf(line), size);
+export function useSenderFace(line: SenderFaceSource, size: number): AvatarContent {
+  return useAvatarContent(senderFaceOf(line), size);
 }

@@ -1,11 +1,10 @@
 import type { ReactNode } from "react";
 import type { PersonFace, Verification } from "../../../shared/core-port/people.ts";
-import type { AvatarImages } from "../../core/pictures/avatar-images.ts";
 import { Tooltip } from "../cards/tooltip.tsx";
 import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
 import { Avatar } from "./avatar.tsx";
-import { useAvatarContent } from "./avatar-content.ts";
+import { useAvatarContent, useAvatars } from "./avatar-content.ts";
 import type { AvatarContent } from "./avatar-face.tsx";
 import { AVATAR_SIZES } from "./face-geometry.ts";
 import { DOT_WORDS } from "./own-status.ts";
@@ -18,7 +17,6 @@ interface ProfileCardTopProps {
   readonly size: "Full" | "Normal";
   readonly person: PersonFace;
   readonly verification: Verification;
-  readonly avatars: AvatarImages;
   readonly dot?: StatusPresence | undefined;
   /** The person's status bubble. */
   readonly bubble?: ReactNode;
@@ -36,10 +34,11 @@ interface ProfileCardTopProps {
 
 /** How every card of a person begins: a band in their colour, their face, what they say, and who they are. */
 export function ProfileCardTop(props: ProfileCardTopProps) {
-  const { size, person, verification, avatars, dot, bubble, bandButtons, avatarAction } = props;
+  const { size, person, verification, dot, bubble, bandButtons, avatarAction } = props;
   const isFull = size === "Full";
   const pixels = isFull ? AVATAR_SIZES.FullProfile : AVATAR_SIZES.Profile;
-  const picture = useAvatarContent(avatars, person, pixels);
+  const avatars = useAvatars();
+  const picture = useAvatarContent(person, pixels);
   const own = { ...picture, previewUrl: person.avatarUrl && avatars.atHand(person.avatarUrl) };
   const face = (
     <Avatar

@@ -2,7 +2,6 @@ import type { RoomId, SpaceId, UserId } from "../../../shared/core-port/identifi
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { Core } from "../../core/core.ts";
 import type { PageStores } from "../../core/page-stores.ts";
-import type { AvatarImages } from "../../core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../core/places/room-opener.ts";
 import type { System } from "../../core/system.ts";
 import type { TargetBox } from "../cards/placing.ts";
@@ -30,7 +29,6 @@ export interface PeopleActions {
 export interface ProfileHost {
   readonly core: Core;
   readonly readerId: UserId;
-  readonly avatars: AvatarImages;
   readonly system: System;
   readonly opening: RoomOpener;
   readonly stores: PageStores;
@@ -41,7 +39,6 @@ export interface ProfileHost {
 export interface PresenceHost {
   readonly core: Core;
   readonly readerId: UserId;
-  readonly avatars: AvatarImages;
   readonly system: System;
   readonly clock: () => number;
 }

@@ -1,23 +1,22 @@
 import { RoomAvatar, type StatusDotRequest } from "./avatar.tsx";
-import { type AvatarPictures, type FaceSource, NO_FACE, useAvatarContent } from "./avatar-content.ts";
+import { type FaceSource, NO_FACE, useAvatarContent } from "./avatar-content.ts";
 import { stackedFacesPlace } from "./face-geometry.ts";
 
 interface RoomPictureProps {
   /** A room summary, or any face source with the members who stand for it. */
   readonly room: FaceSource & { readonly faces: readonly FaceSource[] };
   readonly size: number;
-  readonly avatars: AvatarPictures;
   readonly statusDot?: StatusDotRequest | undefined;
   readonly className?: string | undefined;
 }
 
 /** A room's picture: its own, or the faces of the first two members who stand for it. */
-export function RoomPicture({ room, size, avatars, statusDot, className }: RoomPictureProps) {
+export function RoomPicture({ room, size, statusDot, className }: RoomPictureProps) {
   const [back, front] = room.faces;
   const { face } = stackedFacesPlace(size);
-  const own = useAvatarContent(avatars, room, size);
-  const backContent = useAvatarContent(avatars, back ?? NO_FACE, face);
-  const frontContent = useAvatarContent(avatars, front ?? NO_FACE, face);
+  const own = useAvatarContent(room, size);
+  const backContent = useAvatarContent(back ?? NO_FACE, face);
+  const frontContent = useAvatarContent(front ?? NO_FACE, face);
   return (
     <RoomAvatar
       room={own}

@@ -1,6 +1,5 @@
 import type { Face } from "../../../shared/core-port/people.ts";
-import type { AvatarImages } from "../../core/pictures/avatar-images.ts";
-import { NO_FACE, useAvatarContent } from "../people/avatar-content.ts";
+import { NO_FACE, useAvatarContent, useAvatars } from "../people/avatar-content.ts";
 import type { AvatarContent } from "../people/avatar-face.tsx";
 import { type PictureChoice, previewUrlOf } from "./picture-choice.ts";
 
@@ -17,14 +16,10 @@ export function draftSourceOf(face: DraftFace | undefined, choice: PictureChoice
 }
 
 /** What the avatar of a profile that is being edited draws, before it is saved as after. */
-export function useDraftPicture(
-  avatars: AvatarImages,
-  face: DraftFace | undefined,
-  choice: PictureChoice,
-  size: number,
-): AvatarContent {
+export function useDraftPicture(face: DraftFace | undefined, choice: PictureChoice, size: number): AvatarContent {
+  const avatars = useAvatars();
   const source = draftSourceOf(face, choice);
-  const content = useAvatarContent(avatars, source, size);
+  const content = useAvatarContent(source, size);
   const previewUrl = source.avatarUrl && avatars.atHand(source.avatarUrl);
   return { ...content, previewUrl, pictureUrl: previewUrlOf(choice) ?? content.pictureUrl };
 }

@@ -3,7 +3,6 @@ import { ProgressLine } from "../../../common/controls/notices/progress-line.tsx
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { PickerDialog } from "../picker/picker-dialog.tsx";
@@ -20,7 +19,6 @@ const TITLES: Readonly<Record<MessageDialogKind, string>> = {
 interface MessageDialogProps {
   readonly core: Core;
   readonly subject: MessageDialogSubject;
-  readonly avatars: AvatarImages;
   readonly objectUrls: ObjectUrls;
   readonly opener: RoomOpener;
   /** Opens the conversation with the one picked person; gives whether it did. */
@@ -29,7 +27,7 @@ interface MessageDialogProps {
 }
 
 /** Starts a conversation with one person or a group, or makes a group of a conversation of two. */
-export function MessageDialog({ core, subject, avatars, onClose, ...host }: MessageDialogProps) {
+export function MessageDialog({ core, subject, onClose, ...host }: MessageDialogProps) {
   const toast = useToast();
   const state = useMessageDialog(core, { ...host, toast, onClose }, subject);
   const { picker, groupRow, label, busy, disabled, create } = state;
@@ -37,7 +35,6 @@ export function MessageDialog({ core, subject, avatars, onClose, ...host }: Mess
     <PickerDialog
       title={TITLES[subject.kind]}
       picker={picker}
-      avatars={avatars}
       listHeight={groupRow ? "BesideGroupRow" : "Full"}
       onClose={onClose}
       onDone={subject.kind === "NewMessage" && !disabled ? create : undefined}

@@ -9,7 +9,6 @@ import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { useSpokenResults } from "../../../common/controls/speak.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { System } from "../../../common/core/system.ts";
 import { candidateKey } from "../candidates.ts";
 import { useGrowingRows } from "../picker/growing-rows.ts";
@@ -27,13 +26,12 @@ const NOBODY = {
 interface InviteDialogProps {
   readonly core: Core;
   readonly subject: InviteSubject;
-  readonly avatars: AvatarImages;
   readonly system: System;
   readonly onClose: () => void;
 }
 
 /** Invites people to a room or space, and gives its link to those who are found nowhere. */
-export function InviteDialog({ core, subject, avatars, system, onClose }: InviteDialogProps) {
+export function InviteDialog({ core, subject, system, onClose }: InviteDialogProps) {
   const { name, landing, isPrivate } = subject;
   const { term, setTerm, rows, nobody, statusOf, invite, link, copied, copy } = useInviteDialog(
     core,
@@ -72,9 +70,7 @@ export function InviteDialog({ core, subject, avatars, system, onClose }: Invite
           <ul className={styles.rows}>
             {rows.slice(0, growing.count).map((candidate) => {
               const key = candidateKey(candidate);
-              return (
-                <InviteRow key={key} candidate={candidate} status={statusOf(key)} avatars={avatars} onInvite={invite} />
-              );
+              return <InviteRow key={key} candidate={candidate} status={statusOf(key)} onInvite={invite} />;
             })}
           </ul>
         </ScrollArea>

@@ -3,7 +3,6 @@ import { Button } from "../../../common/controls/buttons/button.tsx";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { InviteCandidate } from "../../../shared/core-port/rooms.ts";
 import { idLineOf } from "../candidates.ts";
 import { type InviteStatus, inviteButtonOf } from "./invite-button.ts";
@@ -12,13 +11,12 @@ import styles from "./invite-row.module.css";
 interface InviteRowProps {
   readonly candidate: InviteCandidate;
   readonly status: InviteStatus;
-  readonly avatars: AvatarImages;
   readonly onInvite: (candidate: InviteCandidate) => void;
 }
 
-export const InviteRow = memo(function InviteRow({ candidate, status, avatars, onInvite }: InviteRowProps) {
+export const InviteRow = memo(function InviteRow({ candidate, status, onInvite }: InviteRowProps) {
   const { displayName } = candidate;
-  const content = useAvatarContent(avatars, candidate, AVATAR_SIZES.List);
+  const content = useAvatarContent(candidate, AVATAR_SIZES.List);
   const idLine = idLineOf(candidate);
   const { label, disabled } = inviteButtonOf(status);
   return (

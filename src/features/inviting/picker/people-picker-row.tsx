@@ -5,7 +5,6 @@ import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import type { StatusPresence } from "../../../common/controls/people/status-dot.tsx";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import styles from "./people-picker.module.css";
 
@@ -17,14 +16,13 @@ interface PeoplePickerRowProps {
   readonly ticked: boolean;
   readonly fixed: boolean;
   readonly dot: StatusPresence | undefined;
-  readonly avatars: AvatarImages;
   readonly onToggle: (person: PersonFace) => void;
 }
 
 export const PeoplePickerRow = memo(function PeoplePickerRow(props: PeoplePickerRowProps) {
-  const { id, person, lit, ticked, fixed, dot, avatars, onToggle } = props;
+  const { id, person, lit, ticked, fixed, dot, onToggle } = props;
   const { displayName, userId } = person;
-  const content = useAvatarContent(avatars, person, AVATAR_SIZES.List);
+  const content = useAvatarContent(person, AVATAR_SIZES.List);
   return (
     <li>
       <RowButton

@@ -1,7 +1,6 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { useGrowingRows } from "./growing-rows.ts";
 import styles from "./people-picker.module.css";
@@ -16,7 +15,6 @@ type ListHeight = "Full" | "BesideGroupRow";
 
 export interface PeoplePickerProps {
   readonly picker: PeoplePicking;
-  readonly avatars: AvatarImages;
   readonly listHeight: ListHeight;
   readonly searchRef: RefObject<HTMLInputElement | null>;
   readonly besideSearch?: ReactNode;
@@ -25,7 +23,7 @@ export interface PeoplePickerProps {
 }
 
 /** Searches people and picks them. The focus stays in the words; the arrow keys and Enter pick from there. */
-export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSearch, onDone }: PeoplePickerProps) {
+export function PeoplePicker({ picker, listHeight, searchRef, besideSearch, onDone }: PeoplePickerProps) {
   const id = useId();
   const frame = useRef<HTMLLabelElement>(null);
   const list = useRef<HTMLDivElement>(null);
@@ -73,7 +71,7 @@ export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSea
           {/* Always there: what comes together with its region may not be read out. */}
           <ul aria-label="Ticked" aria-live="polite" className={styles.chips}>
             {chips.map((chip) => (
-              <TickedChip key={chip.person.userId} chip={chip} avatars={avatars} onRemove={picker.untick} />
+              <TickedChip key={chip.person.userId} chip={chip} onRemove={picker.untick} />
             ))}
           </ul>
           <input
@@ -114,7 +112,6 @@ export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSea
               ticked={picker.isTicked(person.userId)}
               fixed={picker.isFixed(person.userId)}
               dot={picker.dotOf(person.userId)}
-              avatars={avatars}
               onToggle={picker.toggle}
             />
           ))}

@@ -30,7 +30,7 @@ interface PersonCardViewProps {
 
 /** A person: who they are, what they say, what the reader shares with them and which role they have. */
 export function PersonCardView({ host, card, place, roomId, actions, onLeave }: PersonCardViewProps) {
-  const { core, avatars, stores } = host;
+  const { core, stores } = host;
   const { person, verification, isReader } = card;
   const { userId } = person;
   const presence = useStorePart(core.presence, (people) => people.get(userId));
@@ -48,7 +48,7 @@ export function PersonCardView({ host, card, place, roomId, actions, onLeave }: 
   return (
     <ProfileCardTop
       size={place === "FullProfile" ? "Full" : "Normal"}
-      {...{ person, verification, avatars }}
+      {...{ person, verification }}
       dot={isReader ? ownStatusDot(own) : presence && presenceDot(presence.state)}
       bubble={
         <StatusBubble

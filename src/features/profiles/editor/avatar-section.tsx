@@ -4,22 +4,20 @@ import { classNames } from "../../../common/controls/class-names.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
-import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { useDraftPicture } from "../../../common/controls/pictures/use-draft-picture.ts";
 import styles from "./avatar-section.module.css";
 import { FORBIDDEN_HINT } from "./name-in-place.tsx";
 import type { ProfileEditor } from "./use-profile-editor.ts";
 
 interface AvatarSectionProps {
-  readonly host: ProfileHost;
   readonly editor: ProfileEditor;
   readonly onChangeAvatar: () => void;
 }
 
 /** The picture of the edited profile, to change or remove. */
-export function AvatarSection({ host, editor, onChangeAvatar }: AvatarSectionProps) {
+export function AvatarSection({ editor, onChangeAvatar }: AvatarSectionProps) {
   const { face, draft, ready, canChangePicture, removable, removePicture } = editor;
-  const content = useDraftPicture(host.avatars, face, draft.picture, AVATAR_SIZES.Profile);
+  const content = useDraftPicture(face, draft.picture, AVATAR_SIZES.Profile);
   return (
     <section>
       <h3 className={styles.heading}>Avatar</h3>

@@ -23,10 +23,10 @@ const stayOpen = (): void => {};
 
 /** The reader's card as it will be once their changes are saved. */
 export function OwnCard({ host, editor }: OwnCardProps) {
-  const { core, readerId, avatars, actions } = host;
+  const { core, readerId, actions } = host;
   const { draft, face } = editor;
   const status = useStore(core.ownStatus);
-  const avatar = useDraftPicture(avatars, face, draft.picture, AVATAR_SIZES.FullProfile);
+  const avatar = useDraftPicture(face, draft.picture, AVATAR_SIZES.FullProfile);
   const name = shownName(editor, readerId);
   const person = { ...draftSourceOf(face, draft.picture), userId: readerId, displayName: name };
   return (
@@ -34,7 +34,6 @@ export function OwnCard({ host, editor }: OwnCardProps) {
       size="Full"
       person={person}
       verification="NotVerified"
-      avatars={avatars}
       avatar={avatar}
       dot={ownStatusDot(status)}
       bubble={<StatusBubble content={ownBubbleOf(status, actions.setStatus)} />}

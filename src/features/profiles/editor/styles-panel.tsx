@@ -25,7 +25,7 @@ export function StylesPanel({ host, editor, onHide, onChangeAvatar }: StylesPane
         </Tooltip>
       </div>
       <ScrollArea bar="Thin" contentClassName={styles.sections}>
-        <AvatarSection host={host} editor={editor} onChangeAvatar={onChangeAvatar} />
+        <AvatarSection editor={editor} onChangeAvatar={onChangeAvatar} />
       </ScrollArea>
     </aside>
   );

@@ -5,7 +5,7 @@ import { AppIcon } from "../../../common/controls/marks/app-icon.tsx";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
 import { type MenuEntry, menuItem } from "../../../common/controls/menus/menu-entries.ts";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { type AvatarPictures, useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
@@ -21,11 +21,10 @@ const SIZE = AVATAR_SIZES.QuickSwitcher;
 
 interface SpacePictureProps {
   readonly space: SpaceSummary;
-  readonly avatars: AvatarPictures;
 }
 
-function SpacePicture({ space, avatars }: SpacePictureProps) {
-  return <Avatar content={useAvatarContent(avatars, space, SIZE)} size={SIZE} shape="RoundedSquare" />;
+function SpacePicture({ space }: SpacePictureProps) {
+  return <Avatar content={useAvatarContent(space, SIZE)} size={SIZE} shape="RoundedSquare" />;
 }
 
 /** The profiles that the reader has: the main one, and one in each of their spaces. */
@@ -33,7 +32,6 @@ function targetEntries(
   spaces: readonly SpaceSummary[],
   target: ProfileTarget,
   choose: (target: ProfileTarget) => void,
-  avatars: AvatarPictures,
 ): readonly MenuEntry[] {
   return [
     menuItem("main", MAIN_PROFILE, () => choose({ kind: "Main" }), {
@@ -42,7 +40,7 @@ function targetEntries(
     }),
     ...spaces.map((space) =>
       menuItem(space.spaceId, space.displayName, () => choose({ kind: "Space", space }), {
-        mark: { kind: "Picture", picture: <SpacePicture space={space} avatars={avatars} /> },
+        mark: { kind: "Picture", picture: <SpacePicture space={space} /> },
         checked: target.kind === "Space" && target.space.spaceId === space.spaceId,
       }),
     ),
@@ -56,7 +54,7 @@ interface TargetPickerProps {
 
 /** Says which profile is edited, and lets the reader choose another. */
 export function TargetPicker({ host, editor }: TargetPickerProps) {
-  const { core, avatars } = host;
+  const { core } = host;
   const { target, chooseTarget } = editor;
   const rail = useStore(core.rail);
   const button = useRef<HTMLButtonElement>(null);
@@ -73,7 +71,7 @@ export function TargetPicker({ host, editor }: TargetPickerProps) {
       </ChoiceButton>
       {box && (
         <Menu
-          entries={targetEntries(rail?.spaces ?? [], target, chooseTarget, avatars)}
+          entries={targetEntries(rail?.spaces ?? [], target, chooseTarget)}
           anchor={{ kind: "UnderLeftEdge", target: box }}
           label="Profiles"
           width="Menu"

@@ -1,19 +1,18 @@
 import { RowButton } from "../../../common/controls/buttons/row-button.tsx";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { type AvatarPictures, useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import type { SharedRoom } from "../../../shared/core-port/people.ts";
 import styles from "./shared-tabs.module.css";
 
 interface SharedRoomRowProps {
   readonly room: SharedRoom;
-  readonly avatars: AvatarPictures;
   readonly onOpen: (room: SharedRoom) => void;
 }
 
 /** A room or space that leads there. */
-export function SharedRoomRow({ room, avatars, onOpen }: SharedRoomRowProps) {
-  const content = useAvatarContent(avatars, room, AVATAR_SIZES.Message);
+export function SharedRoomRow({ room, onOpen }: SharedRoomRowProps) {
+  const content = useAvatarContent(room, AVATAR_SIZES.Message);
   return (
     <li>
       <RowButton selected={false} inCard onClick={() => onOpen(room)} className={styles.row}>

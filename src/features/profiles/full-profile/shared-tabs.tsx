@@ -47,7 +47,7 @@ export function SharedTabs({ host, userId, onLeave }: SharedTabsProps) {
             <ul className={styles.rows}>
               {rows && (
                 <GrowingRows key={shown} rows={rows}>
-                  {(room) => <SharedRoomRow key={room.roomId} room={room} avatars={host.avatars} onOpen={open} />}
+                  {(room) => <SharedRoomRow key={room.roomId} room={room} onOpen={open} />}
                 </GrowingRows>
               )}
             </ul>

@@ -1,5 +1,4 @@
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import words from "../settings-words.module.css";
 import styles from "./moderation-list-page.module.css";
@@ -15,11 +14,10 @@ interface ModerationListPageProps {
   readonly mayAct: boolean;
   /** Leads to inviting somebody, where the reader may. */
   readonly onInvite?: (() => void) | undefined;
-  readonly avatars: AvatarImages;
 }
 
 /** The people who are invited to a room and have not joined yet, or those who are banned from it. */
-export function ModerationListPage({ core, roomId, kind, mayAct, onInvite, avatars }: ModerationListPageProps) {
+export function ModerationListPage({ core, roomId, kind, mayAct, onInvite }: ModerationListPageProps) {
   const list = useModeratedList(core, roomId, kind);
   if (list.kind === "Reading") return null;
   if (list.kind === "Failed") return <p className={words.problem}>{list.problem}</p>;
@@ -39,7 +37,6 @@ export function ModerationListPage({ core, roomId, kind, mayAct, onInvite, avata
                 key={entry.person.userId}
                 entry={entry}
                 kind={kind}
-                avatars={avatars}
                 onAct={mayAct ? () => act(entry) : undefined}
               />
             )}

@@ -3,7 +3,6 @@ import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import { PersonWords } from "../../../common/controls/people/person-words.tsx";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ModeratedPerson } from "../../../shared/core-port/people.ts";
 import { byLineOf, LIST_WORDS } from "./moderation-words.ts";
 import styles from "./person-row.module.css";
@@ -12,15 +11,14 @@ import type { ListKind } from "./use-moderated-list.ts";
 interface PersonRowProps {
   readonly entry: ModeratedPerson;
   readonly kind: ListKind;
-  readonly avatars: AvatarImages;
   /** Absent where the reader may not act. */
   readonly onAct: (() => void) | undefined;
 }
 
 /** An invited or banned person. */
-export function PersonRow({ entry, kind, avatars, onAct }: PersonRowProps) {
+export function PersonRow({ entry, kind, onAct }: PersonRowProps) {
   const { person } = entry;
-  const face = useAvatarContent(avatars, person, AVATAR_SIZES.List);
+  const face = useAvatarContent(person, AVATAR_SIZES.List);
   const byLine = byLineOf(kind, entry);
   return (
     <li aria-label={person.displayName} className={styles.row}>

@@ -4,7 +4,6 @@ import { NameField } from "../../../common/controls/emoji/name-field.tsx";
 import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-picker.ts";
 import { Picker } from "../../../common/controls/fields/picker.tsx";
 import { MultilineField } from "../../../common/controls/fields/text-field.tsx";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { TOPIC_LIMIT, topicLeft } from "../settings-draft.ts";
 import words from "../settings-words.module.css";
 import type { SettingsEditor } from "../use-room-settings.ts";
@@ -14,11 +13,10 @@ import { PictureRow } from "./picture-row.tsx";
 interface OverviewPageProps {
   readonly editor: SettingsEditor;
   readonly core: EmojiRequests;
-  readonly avatars: AvatarImages;
 }
 
 /** What a room or space is called, what it is about, how it looks and where it stands. */
-export function OverviewPage({ editor, core, avatars }: OverviewPageProps) {
+export function OverviewPage({ editor, core }: OverviewPageProps) {
   const { loaded, fields, parentId, problem } = editor;
   const { settings, rights, placement, offered } = loaded;
   const nameId = useId();
@@ -49,7 +47,7 @@ export function OverviewPage({ editor, core, avatars }: OverviewPageProps) {
         </span>
       </div>
       <p className={styles.label}>Picture</p>
-      <PictureRow editor={editor} avatars={avatars} />
+      <PictureRow editor={editor} />
       {placement && (
         <>
           <p className={styles.label}>Category</p>

@@ -5,7 +5,6 @@ import { AvatarFace } from "../../../common/controls/people/avatar-face.tsx";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import { ChangePictureDialog } from "../../../common/controls/pictures/change-picture-dialog.tsx";
 import { type PictureChoice, previewUrlOf } from "../../../common/controls/pictures/picture-choice.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { pictureShows } from "../settings-draft.ts";
 import type { SettingsEditor } from "../use-room-settings.ts";
 import styles from "./picture-row.module.css";
@@ -23,17 +22,16 @@ function pictureNoteOf(picture: PictureChoice): string | undefined {
 
 interface PictureRowProps {
   readonly editor: Pick<SettingsEditor, "loaded" | "picture" | "choosePicture" | "removePicture">;
-  readonly avatars: AvatarImages;
 }
 
 /** The room's picture as it will be, with what changes it. */
-export function PictureRow({ editor, avatars }: PictureRowProps) {
+export function PictureRow({ editor }: PictureRowProps) {
   const { picture, loaded, choosePicture, removePicture } = editor;
   const { settings, rights } = loaded;
   const [isChanging, setIsChanging] = useState(false);
   const { avatarUrl, ...bare } = settings;
   const isRemoved = picture.kind === "Removed";
-  const saved = useAvatarContent(avatars, isRemoved ? bare : settings, AVATAR_SIZES.Profile);
+  const saved = useAvatarContent(isRemoved ? bare : settings, AVATAR_SIZES.Profile);
   const chosenUrl = previewUrlOf(picture);
   const face = {
     ...saved,

@@ -5,7 +5,6 @@ import type { WindowPoint } from "../../../common/controls/people/profile-host.t
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
@@ -25,7 +24,6 @@ const logger = new Logger("features/rooms/lists/channel-list");
 export interface ChannelListProps {
   readonly core: Core;
   readonly chosenPlace: ChosenPlaceStore;
-  readonly avatars: AvatarImages;
   readonly clock: () => number;
   readonly system: System;
   readonly requests: RoomRequests;
@@ -34,7 +32,7 @@ export interface ChannelListProps {
 }
 
 /** The list of the chosen place, and the menu of its rows. */
-export function ChannelList({ core, chosenPlace, avatars, clock, system, requests, slots }: ChannelListProps) {
+export function ChannelList({ core, chosenPlace, clock, system, requests, slots }: ChannelListProps) {
   const chosen = useStore(chosenPlace);
   const titleId = useId();
   const [menu, setMenu] = useState<OpenRowMenu & { readonly place: Place | undefined }>();
@@ -43,7 +41,6 @@ export function ChannelList({ core, chosenPlace, avatars, clock, system, request
   const column = useMemo(
     () => ({
       presence: core.presence,
-      avatars,
       onChoose: (roomId: RoomId) => {
         chosenPlace
           .chooseRoom(roomId)
@@ -55,7 +52,7 @@ export function ChannelList({ core, chosenPlace, avatars, clock, system, request
       onCloseDm,
       onLeaveGroup,
     }),
-    [core, chosenPlace, avatars, requests, onCloseDm, onLeaveGroup],
+    [core, chosenPlace, requests, onCloseDm, onLeaveGroup],
   );
   const context = { ...column, chosen, menuRoom: menu?.room.roomId, scroller };
   const place = chosen?.place;

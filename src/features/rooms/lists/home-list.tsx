@@ -33,7 +33,7 @@ export function HomeList({ core, context, landLater, friendsSelected, onFriends,
   return (
     <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown}>
       <FriendsRow selected={friendsSelected} onClick={onFriends} roving={roving.itemProps(FRIENDS_ROW_KEY)} />
-      <InvitationsSection core={core} avatars={context.avatars} landLater={landLater} />
+      <InvitationsSection core={core} landLater={landLater} />
       <SectionHeading words="Direct Messages">
         <HeadingPlus label="Create Message" pointerOnly={false} onClick={onNewMessage} />
       </SectionHeading>

@@ -11,7 +11,6 @@ import type { LandLater } from "../../../common/controls/room-menus/room-request
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import rows from "../rows/room-rows.module.css";
 import { acceptInvitation, answersUnderWay, askAndDecline } from "./invitation-answers.ts";
@@ -20,12 +19,11 @@ import { SectionHeading } from "./section-heading.tsx";
 
 interface InvitationsSectionProps {
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly landLater: LandLater;
 }
 
 /** The invitations that wait for the reader's answer; nothing while there is none. */
-export function InvitationsSection({ core, avatars, landLater }: InvitationsSectionProps) {
+export function InvitationsSection({ core, landLater }: InvitationsSectionProps) {
   const invitations = useStore(core.invitations);
   const dialogs = useDialogLayer();
   const toast = useToast();
@@ -40,7 +38,6 @@ export function InvitationsSection({ core, avatars, landLater }: InvitationsSect
             <InvitationRow
               key={room.roomId}
               room={room}
-              avatars={avatars}
               underWay={answers.get(room.roomId)}
               onAccept={() => void acceptInvitation(core, toast, room, landLater)}
               onDecline={() => void askAndDecline(core, dialogs, toast, room)}
@@ -54,25 +51,20 @@ export function InvitationsSection({ core, avatars, landLater }: InvitationsSect
 
 interface InvitationRowProps {
   readonly room: RoomSummary;
-  readonly avatars: AvatarImages;
   /** Says that the answer is on its way. */
   readonly underWay: string | undefined;
   readonly onAccept: () => void;
   readonly onDecline: () => void;
 }
 
-function InvitationRow({ room, avatars, underWay, onAccept, onDecline }: InvitationRowProps) {
+function InvitationRow({ room, underWay, onAccept, onDecline }: InvitationRowProps) {
   const { displayName, isSpace, inviterName } = room;
   const line = underWay ?? (inviterName === undefined ? undefined : `Invited by ${inviterName}`);
   const isBusy = underWay !== undefined;
   const subject = [displayName, line].filter(Boolean).join(", ");
   return (
     <li aria-label={displayName} aria-busy={isBusy} className={styles.row}>
-      {isSpace ? (
-        <SpacePicture room={room} avatars={avatars} />
-      ) : (
-        <RoomPicture room={room} size={AVATAR_SIZES.List} avatars={avatars} />
-      )}
+      {isSpace ? <SpacePicture room={room} /> : <RoomPicture room={room} size={AVATAR_SIZES.List} />}
       <span className={styles.words}>
         <span className={styles.name}>{displayName}</span>
         {line !== undefined && <span className={styles.line}>{line}</span>}
@@ -101,7 +93,7 @@ function InvitationRow({ room, avatars, underWay, onAccept, onDecline }: Invitat
   );
 }
 
-function SpacePicture({ room, avatars }: Pick<InvitationRowProps, "room" | "avatars">) {
-  const content = useAvatarContent(avatars, room, AVATAR_SIZES.List);
+function SpacePicture({ room }: Pick<InvitationRowProps, "room">) {
+  const content = useAvatarContent(room, AVATAR_SIZES.List);
   return <Avatar content={content} size={AVATAR_SIZES.List} shape="RoundedSquare" />;
 }

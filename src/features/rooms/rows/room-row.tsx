@@ -11,7 +11,6 @@ import type { StatusPresence } from "../../../common/controls/people/status-dot.
 import { useInviteRight } from "../../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import styles from "./room-row.module.css";
 import { RowFrame, RowHash, type RowShape } from "./row-frame.tsx";
@@ -30,7 +29,6 @@ export interface RoomRowProps {
   readonly shape: RowShape;
   readonly dot?: StatusPresence | undefined;
   readonly line?: string | undefined;
-  readonly avatars: AvatarImages;
   readonly onChoose: (roomId: RoomId) => void;
   readonly onMenu: (room: RoomSummary, point: WindowPoint, row: TargetBox) => void;
   readonly onSettings?: ((roomId: RoomId) => void) | undefined;
@@ -46,7 +44,7 @@ export interface RoomRowProps {
 
 /** A room in a channel list. It is drawn again only when something that it shows has changed. */
 export const RoomRow = memo(function RoomRow(props: RoomRowProps) {
-  const { room, selected, menuOpen, shape, line, avatars, onChoose, onMenu, onSettings, inviting, list } = props;
+  const { room, selected, menuOpen, shape, line, onChoose, onMenu, onSettings, inviting, list } = props;
   const { roomId, displayName } = room;
   const [entries, setEntries] = useState(0);
   const mayInvite = useInviteRight(inviting?.core, roomId, entries + Number(selected));
@@ -63,7 +61,7 @@ export const RoomRow = memo(function RoomRow(props: RoomRowProps) {
       line={line}
       icon={
         shape === "Conversation" ? (
-          <ConversationAvatar room={room} dot={props.dot} avatars={avatars} />
+          <ConversationAvatar room={room} dot={props.dot} />
         ) : (
           <RowHash locked={room.isPrivate} />
         )
@@ -102,12 +100,11 @@ function stateOf({ room, dot, line }: Pick<RoomRowProps, "room" | "dot" | "line"
   return words.filter(Boolean).join(", ") || undefined;
 }
 
-function ConversationAvatar({ room, dot, avatars }: Pick<RoomRowProps, "room" | "dot" | "avatars">) {
+function ConversationAvatar({ room, dot }: Pick<RoomRowProps, "room" | "dot">) {
   return (
     <RoomPicture
       room={room}
       size={AVATAR_SIZES.List}
-      avatars={avatars}
       statusDot={dot && { presence: dot, size: "Small" }}
       className={styles.avatar}
     />

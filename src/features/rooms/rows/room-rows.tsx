@@ -15,7 +15,7 @@ import { useLongList } from "./use-long-list.ts";
 
 /** What the column hands to the rows of every list. Its functions stay the same from one drawing to the next. */
 export interface ColumnContext
-  extends Required<Pick<RoomRowProps, "avatars" | "onChoose" | "onMenu" | "onCloseDm" | "onLeaveGroup">> {
+  extends Required<Pick<RoomRowProps, "onChoose" | "onMenu" | "onCloseDm" | "onLeaveGroup">> {
   readonly presence: Core["presence"];
   readonly onSettings: (roomId: RoomId) => void;
   readonly chosen?: ChosenPlace | undefined;
@@ -61,7 +61,7 @@ export function RoomRows({
   drawn = "ByRoom",
   further = [],
 }: RoomRowsProps) {
-  const { avatars, onChoose, onMenu, onSettings, onCloseDm, onLeaveGroup, chosen, menuRoom, roving } = context;
+  const { onChoose, onMenu, onSettings, onCloseDm, onLeaveGroup, chosen, menuRoom, roving } = context;
   const people = useStore(context.presence);
   const box = useRef<HTMLUListElement>(null);
   const shapes = [
@@ -98,7 +98,6 @@ export function RoomRows({
                 onFocused={roving.focused}
                 onSettings={editable?.has(room.roomId) ? onSettings : undefined}
                 inviting={inviting}
-                avatars={avatars}
                 onChoose={onChoose}
                 onMenu={onMenu}
                 onCloseDm={onCloseDm}

@@ -4,7 +4,6 @@ import { FOCUS_AWAY } from "../../../common/controls/buttons/focus-away.ts";
 import face from "../../../common/controls/cards/card-face.module.css";
 import { BUTTON_GAP, clientSize, placeCard, WINDOW_MARGIN } from "../../../common/controls/cards/placing.ts";
 import { classNames } from "../../../common/controls/class-names.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import styles from "./search-card.module.css";
 import { type SuggestionPicks, SuggestionRows } from "./suggestion-rows.tsx";
 import type { SearchSuggestions } from "./suggestions.ts";
@@ -20,12 +19,11 @@ interface SearchCardProps {
   readonly suggestions: SearchSuggestions;
   /** The frame of the field, under which the card hangs. */
   readonly frame: RefObject<HTMLElement | null>;
-  readonly avatars: AvatarImages;
   readonly picks: SuggestionPicks;
 }
 
 /** What the reader could type next, for the pointer. The focus and every key stay with the field. */
-export function SearchCard({ suggestions, frame, avatars, picks }: SearchCardProps) {
+export function SearchCard({ suggestions, frame, picks }: SearchCardProps) {
   const card = useRef<HTMLDivElement>(null);
   // Other rows make another card, and the field may have moved with its header.
   useLayoutEffect(() => {
@@ -52,7 +50,7 @@ export function SearchCard({ suggestions, frame, avatars, picks }: SearchCardPro
         {titleOf(suggestions)}
       </div>
       <ul className={styles.rows}>
-        <SuggestionRows suggestions={suggestions} avatars={avatars} picks={picks} />
+        <SuggestionRows suggestions={suggestions} picks={picks} />
       </ul>
     </div>,
     document.body,

@@ -7,7 +7,6 @@ import { lateView } from "../../../common/controls/late-view.tsx";
 import { type RoomDrawing, roomAddress } from "../../../common/controls/room-drawing.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { SearchChip, SearchQuery } from "../../../shared/core-port/reading.ts";
 import { FieldChips } from "./field-chips.tsx";
@@ -31,7 +30,6 @@ interface SearchFieldProps {
   readonly drawing: RoomDrawing;
   readonly search: SearchFieldState;
   readonly resultsOpen: boolean;
-  readonly avatars: AvatarImages;
   readonly onSearch: (query: SearchQuery) => void;
   readonly onCloseResults: () => void;
   /** The reader has pressed into the field. */
@@ -40,7 +38,7 @@ interface SearchFieldProps {
 
 /** Searches the messages of the open room: words and filters, with what could come next under them. */
 export function SearchField(props: SearchFieldProps) {
-  const { core, room, drawing, search, resultsOpen, avatars, onCloseResults, onPress } = props;
+  const { core, room, drawing, search, resultsOpen, onCloseResults, onPress } = props;
   const { roomId } = room;
   const { set, empty } = search;
   const field = useStore(search);
@@ -130,7 +128,6 @@ export function SearchField(props: SearchFieldProps) {
         <SearchCard
           suggestions={suggestions}
           frame={frame}
-          avatars={avatars}
           picks={picksOf(search, suggestions, () => setFiltersOpen(true))}
         />
       )}

@@ -5,7 +5,6 @@ import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { SearchContent } from "../../../shared/core-port/reading.ts";
 import styles from "./search-card.module.css";
@@ -28,11 +27,10 @@ export interface SuggestionPicks {
 
 interface SuggestionRowsProps {
   readonly suggestions: SearchSuggestions;
-  readonly avatars: AvatarImages;
   readonly picks: SuggestionPicks;
 }
 
-export function SuggestionRows({ suggestions, avatars, picks }: SuggestionRowsProps) {
+export function SuggestionRows({ suggestions, picks }: SuggestionRowsProps) {
   if (suggestions.kind === "Filters") {
     return FILTERS.map(({ pick, glyph, title, key, hint }) => (
       <Row key={pick} picture={<Glyph name={glyph} />} title={title} onPick={() => picks.filter(pick)}>
@@ -52,18 +50,17 @@ export function SuggestionRows({ suggestions, avatars, picks }: SuggestionRowsPr
     ));
   }
   return suggestions.people.map((person) => (
-    <PersonRow key={person.userId} person={person} avatars={avatars} onPick={() => picks.person(person)} />
+    <PersonRow key={person.userId} person={person} onPick={() => picks.person(person)} />
   ));
 }
 
 interface PersonRowProps {
   readonly person: PersonFace;
-  readonly avatars: AvatarImages;
   readonly onPick: () => void;
 }
 
-function PersonRow({ person, avatars, onPick }: PersonRowProps) {
-  const content = useAvatarContent(avatars, person, AVATAR_SIZES.Compact);
+function PersonRow({ person, onPick }: PersonRowProps) {
+  const content = useAvatarContent(person, AVATAR_SIZES.Compact);
   return (
     <Row
       picture={<Avatar content={content} size={AVATAR_SIZES.Compact} shape="Circle" />}

@@ -6,7 +6,6 @@ import { SenderAvatar } from "../../../common/controls/people/sender-avatar.tsx"
 import { isConversation } from "../../../common/controls/room-drawing.ts";
 import { headerTime } from "../../../common/controls/time-texts.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { Jump } from "../../../common/core/places/room-opener.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { RoomHits, SearchHit } from "../../../shared/core-port/reading.ts";
@@ -16,13 +15,12 @@ import styles from "./result-group.module.css";
 interface ResultGroupProps {
   readonly found: OnPage<RoomHits>;
   readonly now: number;
-  readonly avatars: AvatarImages;
   readonly onJump: (message: Jump) => void;
   readonly onMore: (roomId: RoomId) => Promise<void>;
 }
 
 /** What was found in one room. */
-export function ResultGroup({ found: { room, count, hits }, now, avatars, onJump, onMore }: ResultGroupProps) {
+export function ResultGroup({ found: { room, count, hits }, now, onJump, onMore }: ResultGroupProps) {
   const id = useId();
   const [isLoading, setIsLoading] = useState(false);
   const loadMore = async (): Promise<void> => {
@@ -42,7 +40,7 @@ export function ResultGroup({ found: { room, count, hits }, now, avatars, onJump
         {hits.map((hit) => (
           <HitTile
             key={hit.eventId}
-            {...{ hit, now, avatars }}
+            {...{ hit, now }}
             onJump={() => onJump({ ...timelineKeyOf(room.roomId, hit.message.threadRootId), eventId: hit.eventId })}
           />
         ))}
@@ -55,16 +53,15 @@ export function ResultGroup({ found: { room, count, hits }, now, avatars, onJump
 interface HitTileProps {
   readonly hit: SearchHit;
   readonly now: number;
-  readonly avatars: AvatarImages;
   readonly onJump: () => void;
 }
 
-function HitTile({ hit: { message, runs }, now, avatars, onJump }: HitTileProps) {
+function HitTile({ hit: { message, runs }, now, onJump }: HitTileProps) {
   const hasText = runs.some(({ text }) => text !== "");
   return (
     <MessageTile
       kind="Result"
-      avatar={(place) => <SenderAvatar item={message} avatars={avatars} className={place} />}
+      avatar={(place) => <SenderAvatar item={message} className={place} />}
       name={message.senderName}
       time={headerTime(message.timestampMs, now)}
       onJump={onJump}

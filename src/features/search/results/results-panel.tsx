@@ -3,7 +3,6 @@ import { Button } from "../../../common/controls/buttons/button.tsx";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
 import type { Core } from "../../../common/core/core.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { Jump } from "../../../common/core/places/room-opener.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { SearchQuery } from "../../../shared/core-port/reading.ts";
@@ -63,7 +62,6 @@ interface ResultsPanelProps {
   readonly field: SearchFieldState;
   readonly sort: SearchSorting;
   readonly run: SearchRun;
-  readonly avatars: AvatarImages;
   readonly clock: () => number;
   readonly onSearch: (query: SearchQuery) => void;
   readonly onJump: (message: Jump) => void;
@@ -71,7 +69,7 @@ interface ResultsPanelProps {
 
 /** What a search has found, room by room. */
 export function ResultsPanel(props: ResultsPanelProps) {
-  const { core, search, roomId, field, sort, run, avatars, clock, onSearch, onJump } = props;
+  const { core, search, roomId, field, sort, run, clock, onSearch, onJump } = props;
   const { state } = run;
   const list = useRef<HTMLDivElement>(null);
   const [now] = useState(clock);
@@ -120,9 +118,7 @@ export function ResultsPanel(props: ResultsPanelProps) {
           contentClassName={styles.groups}
         >
           <GrowingRows as="div" rows={drawsAll ? rooms : firstHits(rooms)}>
-            {(found) => (
-              <ResultGroup key={found.room.roomId} {...{ found, now, avatars, onJump }} onMore={run.loadMore} />
-            )}
+            {(found) => <ResultGroup key={found.room.roomId} {...{ found, now, onJump }} onMore={run.loadMore} />}
           </GrowingRows>
         </ScrollArea>
       )}

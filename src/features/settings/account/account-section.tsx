@@ -1,7 +1,6 @@
 import { useId } from "react";
 import { SIGNING_OUT, useSignOut } from "../../../common/controls/account/use-sign-out.ts";
 import { Button } from "../../../common/controls/buttons/button.tsx";
-import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { ACCOUNT_SECTION_WORDS } from "../navigation/section-words.ts";
 import { rowAnchor } from "../pane/anchors.ts";
@@ -15,11 +14,10 @@ const { subsections, rows } = ACCOUNT_SECTION_WORDS;
 
 interface AccountSectionProps {
   readonly core: Core;
-  readonly avatars: AvatarPictures;
 }
 
 /** Signs the reader out and lists whom they ignore. */
-export function AccountSection({ core, avatars }: AccountSectionProps) {
+export function AccountSection({ core }: AccountSectionProps) {
   const { problem, signOut, signingOut } = useSignOut(core);
   const labelId = useId();
   return (
@@ -41,7 +39,7 @@ export function AccountSection({ core, avatars }: AccountSectionProps) {
       <div role="status">{signingOut && <p className={styles.description}>{SIGNING_OUT}</p>}</div>
       <ProblemLine text={problem} />
       <SubsectionDivider />
-      <IgnoredUsers core={core} avatars={avatars} />
+      <IgnoredUsers core={core} />
     </>
   );
 }

@@ -3,7 +3,7 @@ import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-laye
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
 import { EmptyState } from "../../../common/controls/notices/empty-state.tsx";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { type AvatarPictures, NO_FACE, useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { NO_FACE, useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { PersonWords } from "../../../common/controls/people/person-words.tsx";
 import { usePersonCard } from "../../../common/controls/people/use-person-card.ts";
 import { unignoreAfterAsking } from "../../../common/controls/person-menus/ignore-actions.ts";
@@ -20,11 +20,10 @@ const { ignoredUsers } = ACCOUNT_SECTION_WORDS.subsections;
 
 interface IgnoredUsersProps {
   readonly core: Core;
-  readonly avatars: AvatarPictures;
 }
 
 /** Lists whom the reader ignores, each with the way back. */
-export function IgnoredUsers({ core, avatars }: IgnoredUsersProps) {
+export function IgnoredUsers({ core }: IgnoredUsersProps) {
   const ignored = useStore(core.ignored);
   return (
     <>
@@ -35,7 +34,7 @@ export function IgnoredUsers({ core, avatars }: IgnoredUsersProps) {
       {ignored && ignored.length > 0 && (
         <ul aria-label={ignoredUsers.title} className={styles.list}>
           <GrowingRows rows={ignored}>
-            {(userId) => <IgnoredRow key={userId} core={core} avatars={avatars} userId={userId} />}
+            {(userId) => <IgnoredRow key={userId} core={core} userId={userId} />}
           </GrowingRows>
         </ul>
       )}
@@ -43,9 +42,9 @@ export function IgnoredUsers({ core, avatars }: IgnoredUsersProps) {
   );
 }
 
-function IgnoredRow({ core, avatars, userId }: IgnoredUsersProps & { readonly userId: UserId }) {
+function IgnoredRow({ core, userId }: IgnoredUsersProps & { readonly userId: UserId }) {
   const card = usePersonCard(core, userId);
-  const content = useAvatarContent(avatars, card ?? NO_FACE, AVATAR_SIZE);
+  const content = useAvatarContent(card ?? NO_FACE, AVATAR_SIZE);
   const dialogs = useDialogLayer();
   const toast = useToast();
   const displayName = card?.displayName ?? userId;

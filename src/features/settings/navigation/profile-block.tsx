@@ -1,7 +1,7 @@
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { type AvatarPictures, useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import type { OwnProfile } from "../../../shared/core-port/people.ts";
 import styles from "./profile-block.module.css";
 
@@ -9,13 +9,12 @@ const AVATAR_SIZE = 40;
 
 interface ProfileBlockProps {
   readonly profile: OwnProfile;
-  readonly avatars: AvatarPictures;
   readonly onEditProfiles: () => void;
 }
 
 /** The reader, and the way to what others see of them. */
-export function ProfileBlock({ profile, avatars, onEditProfiles }: ProfileBlockProps) {
-  const content = useAvatarContent(avatars, profile, AVATAR_SIZE);
+export function ProfileBlock({ profile, onEditProfiles }: ProfileBlockProps) {
+  const content = useAvatarContent(profile, AVATAR_SIZE);
   return (
     <div className={styles.block}>
       <Avatar content={content} size={AVATAR_SIZE} shape="Circle" />

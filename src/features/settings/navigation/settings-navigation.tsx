@@ -1,7 +1,6 @@
 import { useId, useMemo, useState } from "react";
 import { SettingsNavEntry } from "../../../common/controls/buttons/settings-nav-entry.tsx";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
-import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
@@ -23,13 +22,12 @@ interface Shown {
 
 interface SettingsNavigationProps extends Shown {
   readonly core: Pick<Core, "ownProfile">;
-  readonly avatars: AvatarPictures;
   readonly diagnostics: PageBridge;
   readonly onEditProfiles: () => void;
 }
 
 /** The settings' sections, and the search that finds them. What is typed there is held here: it draws nothing else. */
-export function SettingsNavigation({ core, avatars, diagnostics, onEditProfiles, ...shown }: SettingsNavigationProps) {
+export function SettingsNavigation({ core, diagnostics, onEditProfiles, ...shown }: SettingsNavigationProps) {
   const [term, setTerm] = useState("");
   const findings = useMemo(() => foundSections(term), [term]);
   const profile = useStore(core.ownProfile);
@@ -39,7 +37,7 @@ export function SettingsNavigation({ core, avatars, diagnostics, onEditProfiles,
   return (
     <nav aria-label="Settings sections" className={styles.navigation}>
       <ScrollArea bar="Thin" className={styles.scroller} contentClassName={styles.content}>
-        {profile && <ProfileBlock profile={profile} avatars={avatars} onEditProfiles={onEditProfiles} />}
+        {profile && <ProfileBlock profile={profile} onEditProfiles={onEditProfiles} />}
         <SettingsSearchField
           found={Object.values(findings).filter(Boolean).length}
           term={term}

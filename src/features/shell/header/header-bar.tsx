@@ -5,7 +5,6 @@ import type { RoomRequests } from "../../../common/controls/room-menus/room-requ
 import { type ReadOf, useRoomCapabilities } from "../../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomRights } from "../../../shared/core-port/rooms.ts";
 import type { ColumnToggle } from "../column/column-state.ts";
 import { type HeaderButtonKind, headerWidths } from "./fitting.ts";
@@ -33,7 +32,6 @@ interface ChannelHeaderProps {
   /** None while the lists do not hold the room. */
   readonly room: RoomSummary | undefined;
   readonly drawing?: RoomDrawing;
-  readonly avatars: AvatarImages;
   readonly slots: HeaderSlots;
   readonly requests: RoomRequests;
   readonly toggle: PanelToggle & { readonly kind: ColumnToggle };
@@ -104,7 +102,7 @@ function unsaidOf({ displayName, topic }: RoomSummary, isNameCut: boolean, topic
 const wide = (width: number): CSSProperties => ({ width: `${width}px` });
 
 function HeaderBar(props: HeaderBarProps) {
-  const { room, drawing, avatars, slots, requests, groupRights } = props;
+  const { room, drawing, slots, requests, groupRights } = props;
   const { reading, row, title } = useHeaderRow();
   const buttons = buttonsOf(props);
   const ownTitle = room ? (reading?.title ?? 0) : 0;
@@ -125,7 +123,7 @@ function HeaderBar(props: HeaderBarProps) {
             className={styles.title}
           >
             <RoomTitle
-              {...{ room, drawing, groupRights, avatars, requests }}
+              {...{ room, drawing, groupRights, requests }}
               unsaid={unsaidOf(room, isTitleCut, widths.topic)}
             />
           </div>

@@ -5,7 +5,6 @@ import { isConversation, type RoomDrawing } from "../../../common/controls/room-
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import { mayEditGroup, type ReadOf } from "../../../common/controls/room-menus/room-rights.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomRights } from "../../../shared/core-port/rooms.ts";
 import styles from "./room-title.module.css";
 
@@ -15,7 +14,6 @@ const PICTURE_SIZE = 24;
 interface TitleProps {
   readonly room: RoomSummary;
   readonly drawing?: RoomDrawing | undefined;
-  readonly avatars: AvatarImages;
 }
 
 interface RoomTitleProps extends TitleProps {
@@ -26,24 +24,24 @@ interface RoomTitleProps extends TitleProps {
 }
 
 /** The open room's name. That of a group conversation which the reader may change leads to changing it. */
-export function RoomTitle({ room, drawing, groupRights, avatars, requests, unsaid }: RoomTitleProps) {
+export function RoomTitle({ room, drawing, groupRights, requests, unsaid }: RoomTitleProps) {
   const isEditable = room.isGroupDm && groupRights !== "Reading" && mayEditGroup(groupRights);
   if (isEditable) {
-    return <EditGroupPill room={room} avatars={avatars} requests={requests} />;
+    return <EditGroupPill room={room} requests={requests} />;
   }
   return (
     <Tooltip text={unsaid ?? ""} placement="Above" shut={unsaid === undefined}>
       <div className={styles.plain}>
-        <RoomMark room={room} drawing={drawing} avatars={avatars} />
+        <RoomMark room={room} drawing={drawing} />
         <h1 className={styles.name}>{room.displayName}</h1>
       </div>
     </Tooltip>
   );
 }
 
-function RoomMark({ room, drawing, avatars }: TitleProps) {
+function RoomMark({ room, drawing }: TitleProps) {
   if (isConversation(room, drawing)) {
-    return <RoomPicture room={room} size={PICTURE_SIZE} avatars={avatars} className={styles.mark} />;
+    return <RoomPicture room={room} size={PICTURE_SIZE} className={styles.mark} />;
   }
   return (
     <span aria-hidden="true" className={styles.hash}>
@@ -52,12 +50,12 @@ function RoomMark({ room, drawing, avatars }: TitleProps) {
   );
 }
 
-function EditGroupPill({ room, avatars, requests }: TitleProps & Pick<RoomTitleProps, "requests">) {
+function EditGroupPill({ room, requests }: TitleProps & Pick<RoomTitleProps, "requests">) {
   return (
     <h1 className={styles.heading}>
       <Tooltip text="Edit Group" placement="Above">
         <button type="button" onClick={() => requests.editGroup(room.roomId)} className={styles.pill}>
-          <RoomMark room={room} drawing="ByRoom" avatars={avatars} />
+          <RoomMark room={room} drawing="ByRoom" />
           <span className={styles.name}>{room.displayName}</span>
           <Glyph name="PencilSimple" className={styles.pencil} />
         </button>

@@ -3,7 +3,6 @@ import { lateView } from "../../../common/controls/late-view.tsx";
 import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-requests.ts";
 import { useNewest } from "../../../common/controls/use-newest.ts";
 import type { Core } from "../../../common/core/core.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { stillIdle } from "../../../common/core/reader-input.ts";
 import type { System } from "../../../common/core/system.ts";
@@ -49,13 +48,10 @@ export function useInviteRequest(core: Core, chosenPlace: ChosenPlaceStore): Inv
 interface InviteHostProps {
   readonly request: InviteRequest;
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly system: System;
 }
 
-export function InviteHost({ request: { asked, close }, core, avatars, system }: InviteHostProps) {
+export function InviteHost({ request: { asked, close }, core, system }: InviteHostProps) {
   if (!asked) return null;
-  return (
-    <InviteDialog key={asked.roomId} core={core} subject={asked} avatars={avatars} system={system} onClose={close} />
-  );
+  return <InviteDialog key={asked.roomId} core={core} subject={asked} system={system} onClose={close} />;
 }

@@ -3,7 +3,6 @@ import { lateView } from "../../../common/controls/late-view.tsx";
 import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { stillThere } from "../../../common/core/places/still-there.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
@@ -72,17 +71,16 @@ export function useJoiningRequest(core: Pick<Core, "spaceTree">): JoiningRequest
 interface JoiningHostProps {
   readonly request: JoiningRequest;
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly chosenPlace: ChosenPlaceStore;
   readonly landLater: LandLater;
 }
 
-export function JoiningHost({ request, core, avatars, chosenPlace, landLater }: JoiningHostProps) {
+export function JoiningHost({ request, core, chosenPlace, landLater }: JoiningHostProps) {
   const { asked, close } = request;
   if (!asked) return null;
   if (asked.kind === "JoinOrCreate") {
     const { address } = asked;
-    return <JoinOrCreateDialog {...{ core, avatars, address, landLater }} onClose={close} />;
+    return <JoinOrCreateDialog {...{ core, address, landLater }} onClose={close} />;
   }
   const { spaceId } = asked;
   if (asked.kind === "CreateCategory") {

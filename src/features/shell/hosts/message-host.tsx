@@ -5,7 +5,6 @@ import { openDirectMessage } from "../../../common/controls/person-menus/open-di
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -58,23 +57,21 @@ export function useMessageRequest(core: Pick<Core, "directMessages">): MessageRe
 interface MessageHostProps {
   readonly request: MessageRequest;
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly objectUrls: ObjectUrls;
   readonly opener: RoomOpener;
 }
 
-export function MessageHost({ request: { asked, close }, core, avatars, objectUrls, opener }: MessageHostProps) {
+export function MessageHost({ request: { asked, close }, core, objectUrls, opener }: MessageHostProps) {
   const toast = useToast();
   if (!asked) return null;
   if (asked.kind === "InviteToGroup") {
-    return <GroupInviteDialog key={asked.roomId} core={core} roomId={asked.roomId} avatars={avatars} onClose={close} />;
+    return <GroupInviteDialog key={asked.roomId} core={core} roomId={asked.roomId} onClose={close} />;
   }
   return (
     <MessageDialog
       key={asked.kind === "NewMessage" ? asked.kind : asked.roomId}
       core={core}
       subject={asked}
-      avatars={avatars}
       objectUrls={objectUrls}
       opener={opener}
       openPerson={(userId) => openDirectMessage({ core, opening: opener }, toast, userId)}

@@ -7,7 +7,6 @@ import type { Core } from "../../../common/core/core.ts";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
 import type { BoxSeed, PageStores } from "../../../common/core/page-stores.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { stillIdle } from "../../../common/core/reader-input.ts";
@@ -52,7 +51,6 @@ function conversationWith(core: Core, userId: UserId): OnPage<RoomSummary> | und
 interface SwitcherHostProps {
   readonly shown: {
     readonly core: Core;
-    readonly avatars: AvatarImages;
     readonly chosenPlace: ChosenPlaceStore;
     readonly opener: RoomOpener;
   };
@@ -60,7 +58,7 @@ interface SwitcherHostProps {
 }
 
 export function SwitcherHost({ shown, switcher }: SwitcherHostProps) {
-  const { core, avatars, chosenPlace, opener } = shown;
+  const { core, chosenPlace, opener } = shown;
   const toast = useToast();
   const openRoomId = useStore(chosenPlace)?.roomId;
   if (!switcher.open) return null;
@@ -79,7 +77,6 @@ export function SwitcherHost({ shown, switcher }: SwitcherHostProps) {
   return (
     <QuickSwitcherDialog
       core={core}
-      avatars={avatars}
       openRoomId={openRoomId}
       onClose={switcher.close}
       onChoose={(entry) => void choose(entry)}
@@ -106,13 +103,13 @@ export function SettingsHost(props: SettingsHostProps) {
   const areSettingsOpen = useLatest(() => open);
   if (!open) return null;
   const { settings, ...surroundings } = shown;
-  const { core, avatars, clock, diagnostics } = surroundings;
+  const { core, clock, diagnostics } = surroundings;
   const close = (): void => setOpen(false);
   return (
     <SettingsDialog
       {...surroundings}
       stores={settings}
-      preview={<AccessibilityPreview core={core} avatars={avatars} clock={clock} />}
+      preview={<AccessibilityPreview core={core} clock={clock} />}
       onClose={close}
       onEditProfiles={() => {
         close();

@@ -2,7 +2,6 @@ import { useState } from "react";
 import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { System } from "../../../common/core/system.ts";
@@ -42,7 +41,6 @@ interface RoomDialogsProps {
   readonly notifications: Pick<PageBridge, "onOpenRoom">;
   readonly shown: {
     readonly core: Core;
-    readonly avatars: AvatarImages;
     readonly chosenPlace: ChosenPlaceStore;
     readonly system: System;
     readonly opener: RoomOpener;
@@ -50,29 +48,22 @@ interface RoomDialogsProps {
 }
 
 export function RoomDialogs({ dialogs, objectUrls, notifications, shown }: RoomDialogsProps) {
-  const { core, avatars, chosenPlace, system, opener } = shown;
+  const { core, chosenPlace, system, opener } = shown;
   const { inviting, messaging, editing, settings, joining } = dialogs;
   return (
     <>
-      <InviteHost request={inviting} core={core} avatars={avatars} system={system} />
-      <MessageHost request={messaging} core={core} avatars={avatars} objectUrls={objectUrls} opener={opener} />
-      <EditGroupHost request={editing} core={core} avatars={avatars} objectUrls={objectUrls} />
+      <InviteHost request={inviting} core={core} system={system} />
+      <MessageHost request={messaging} core={core} objectUrls={objectUrls} opener={opener} />
+      <EditGroupHost request={editing} core={core} objectUrls={objectUrls} />
       <RoomSettingsHost
         request={settings}
         core={core}
-        avatars={avatars}
         objectUrls={objectUrls}
         notifications={notifications}
         inviting={inviting}
         chosenPlace={chosenPlace}
       />
-      <JoiningHost
-        request={joining}
-        core={core}
-        avatars={avatars}
-        chosenPlace={chosenPlace}
-        landLater={dialogs.landLater}
-      />
+      <JoiningHost request={joining} core={core} chosenPlace={chosenPlace} landLater={dialogs.landLater} />
     </>
   );
 }

@@ -4,7 +4,6 @@ import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-re
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { followedListsOf, placementListsOf } from "../../../common/core/places/places.ts";
 import { roomInTree } from "../../../common/core/places/room-in-tree.ts";
@@ -60,7 +59,6 @@ export function inviteRoomOf(core: Core, { roomId, spaceId }: AskedSettings, dis
 interface RoomSettingsHostProps {
   readonly request: RoomSettingsRequest;
   readonly core: Core;
-  readonly avatars: AvatarImages;
   readonly objectUrls: ObjectUrls;
   readonly notifications: Pick<PageBridge, "onOpenRoom">;
   readonly inviting: InviteRequest;
@@ -88,7 +86,6 @@ function ClosingWhenOut({ core, asked, onOut }: { core: Core; asked: AskedSettin
 export function RoomSettingsHost({
   request: { asked, close },
   core,
-  avatars,
   objectUrls,
   notifications,
   inviting,
@@ -103,7 +100,6 @@ export function RoomSettingsHost({
         core={core}
         roomId={asked.roomId}
         spaceId={asked.spaceId}
-        avatars={avatars}
         objectUrls={objectUrls}
         notifications={notifications}
         onInvite={({ isSpace, displayName }) => {

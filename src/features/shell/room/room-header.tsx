@@ -8,12 +8,12 @@ import type { ShownRoomProps } from "./shown-room-props.ts";
 
 /** The open room's header, joined to the column beside the room. */
 export function RoomHeader({ width, ...props }: ShownRoomProps & { readonly width: RoomWidth }) {
-  const { core, room, roomId, drawing, avatars, requests, columns } = props;
+  const { core, room, roomId, drawing, requests, columns } = props;
   const { column, operations } = columns;
   const kind = columnToggleOf(room);
   return (
     <ChannelHeader
-      {...{ core, room, drawing, avatars, requests }}
+      {...{ core, room, drawing, requests }}
       toggle={{
         kind,
         on: toggleShownOn(room, column, roomId, width),
@@ -26,19 +26,19 @@ export function RoomHeader({ width, ...props }: ShownRoomProps & { readonly widt
 }
 
 function headerSlotsOf(props: ShownRoomProps): HeaderSlots {
-  const { core, room, place, drawing, avatars, columns, search, clock, opener, system } = props;
+  const { core, room, place, drawing, columns, search, clock, opener, system } = props;
   const { openSearch, openThread, closePanel, bringResultsBack } = columns.operations;
   return {
     search: room && (
       <SearchField
-        {...{ core, room, drawing, search, avatars }}
+        {...{ core, room, drawing, search }}
         resultsOpen={holdsResults(columns.column)}
         onSearch={(query) => openSearch(searchOriginOf(place, room), query)}
         onCloseResults={() => closePanel("Search")}
         onPress={bringResultsBack}
       />
     ),
-    threads: ({ roomId }) => <ThreadsButton key={roomId} {...{ core, roomId, avatars, openThread }} />,
-    pins: (shown) => <PinButton key={shown.roomId} room={shown} {...{ core, avatars, clock, opener, system }} />,
+    threads: ({ roomId }) => <ThreadsButton key={roomId} {...{ core, roomId, openThread }} />,
+    pins: (shown) => <PinButton key={shown.roomId} room={shown} {...{ core, clock, opener, system }} />,
   };
 }

@@ -31,7 +31,7 @@ interface RoomSideProps extends ShownRoomProps {
 
 /** The column beside the open room, with the panel that it shows. Without one it takes no width. */
 export function RoomSide(props: RoomSideProps): ReactNode {
-  const { core, room, roomId, avatars, columns, people, requests, profileHost, memberList } = props;
+  const { core, room, roomId, columns, people, requests, profileHost, memberList } = props;
   const { closePanel, jumpFromPanel } = columns.operations;
   const taken = takenIn(columns.column, roomId);
   const panel = columnPanelOf(room, columns.column, roomId, props.width);
@@ -70,7 +70,6 @@ export function RoomSide(props: RoomSideProps): ReactNode {
         <div className={inPanel(styles.modView)}>
           <ModViewColumn
             core={core}
-            avatars={avatars}
             profileHost={profileHost}
             target={taken.target}
             onClose={() => closePanel("ModView")}
@@ -92,7 +91,6 @@ export function RoomSide(props: RoomSideProps): ReactNode {
         core={core}
         roomId={roomId}
         store={memberList}
-        avatars={avatars}
         actions={{
           openCard: (member, row) => people.actions.openCard(member, roomId, row),
           openMenu: (member, point, row) => people.openMenu(member, roomId, point, row),
@@ -119,7 +117,7 @@ function useAwaited(unlisted: RoomId | undefined): boolean {
 
 /** The results stay the same panel when a jump takes them into another room. */
 function SearchColumn({ taken, ...props }: RoomSideProps & { readonly taken: TakenSearch }) {
-  const { core, place, room, search, sort, searchRun, columns, avatars, clock } = props;
+  const { core, place, room, search, sort, searchRun, columns, clock } = props;
   const { openSearch, jumpFromPanel } = columns.operations;
   return (
     <ResultsPanel
@@ -129,7 +127,6 @@ function SearchColumn({ taken, ...props }: RoomSideProps & { readonly taken: Tak
       field={search}
       sort={sort}
       run={searchRun}
-      avatars={avatars}
       clock={clock}
       onSearch={(query) => openSearch(room ? searchOriginOf(place, room) : taken.origin, query)}
       onJump={jumpFromPanel}
@@ -138,7 +135,7 @@ function SearchColumn({ taken, ...props }: RoomSideProps & { readonly taken: Tak
 }
 
 function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: TakenThread }) {
-  const { core, room, spaceId, reading, composing, clock, avatars, playback, system, senders } = props;
+  const { core, room, spaceId, reading, composing, clock, playback, system, senders } = props;
   const { columns, afterLeaving, opener } = props;
   const { openThread, closePanel } = columns.operations;
   const { timeline, composer, toComposer, toMessages, turnPage } = useFocusHandOver();
@@ -156,13 +153,13 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
       <FileDrop composer={composer} className={styles.threadMessages}>
         <SteadyTimeline
           ref={timeline}
-          {...{ core, timelineKey, room, spaceId, reading, clock, avatars, playback, system, senders }}
+          {...{ core, timelineKey, room, spaceId, reading, clock, playback, system, senders }}
           {...{ openThread, opener, toComposer }}
         />
       </FileDrop>
       <SteadyComposer
         ref={composer}
-        {...{ core, timelineKey, room, spaceId, composing, avatars, toMessages, turnPage, afterLeaving, opener }}
+        {...{ core, timelineKey, room, spaceId, composing, toMessages, turnPage, afterLeaving, opener }}
         threadTitle={title}
         timeline={reading.threadTimeline}
       />

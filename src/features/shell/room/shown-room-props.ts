@@ -6,7 +6,6 @@ import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { PageStores } from "../../../common/core/page-stores.ts";
 import type { MemberListStore } from "../../../common/core/people/member-list-store.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { System } from "../../../common/core/system.ts";
@@ -40,7 +39,6 @@ export interface ShownRoomProps {
   readonly search: SearchFieldState;
   readonly sort: SearchSorting;
   readonly searchRun: SearchRun;
-  readonly avatars: AvatarImages;
   readonly clock: () => number;
   readonly system: System;
   readonly playback: PlaybackStore;

@@ -31,7 +31,7 @@ const isHeaderList = (panel: TakenPanel | undefined): boolean => panel?.kind ===
 /** The open room: its header, messages and message box, and the column beside them. */
 export function ShownRoom(props: ShownRoomProps) {
   const { core, room, roomId, spaceId, drawing, notices, columns, people, opener } = props;
-  const { reading, composing, avatars, clock, system, playback, afterLeaving } = props;
+  const { reading, composing, clock, system, playback, afterLeaving } = props;
   const { timeline, composer, toComposer, toMessages, turnPage } = useFocusHandOver();
   const timelineKey = useMemo(() => timelineKeyOf(roomId), [roomId]);
   const senders = useMemo<SenderActions>(
@@ -113,7 +113,6 @@ export function ShownRoom(props: ShownRoomProps) {
             spaceId,
             reading,
             clock,
-            avatars,
             playback,
             system,
             senders,
@@ -128,7 +127,7 @@ export function ShownRoom(props: ShownRoomProps) {
         <SteadyComposer
           key={roomId}
           ref={composer}
-          {...{ core, timelineKey, room, drawing, spaceId, composing, avatars, toMessages, turnPage }}
+          {...{ core, timelineKey, room, drawing, spaceId, composing, toMessages, turnPage }}
           {...{ afterLeaving, opener }}
           boxLabel={leftBox?.label}
           timeline={reading.timeline}

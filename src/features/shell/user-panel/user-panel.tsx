@@ -31,11 +31,11 @@ interface UserPanelProps {
 
 /** The reader's own card at the foot of the lists. */
 export function UserPanel({ host, onOpenSettings, onEditProfile, onSetStatus }: UserPanelProps) {
-  const { core, readerId, avatars } = host;
+  const { core, readerId } = host;
   useStatusRefusals(core);
   const profile = useStore(core.ownProfile);
   const status = useStore(core.ownStatus);
-  const content = useAvatarContent(avatars, profile ?? NO_FACE, AVATAR_SIZE);
+  const content = useAvatarContent(profile ?? NO_FACE, AVATAR_SIZE);
   const panel = useRef<HTMLElement>(null);
   const reader = useRef<HTMLButtonElement>(null);
   const [cardAt, setCardAt] = useState<TargetBox>();

@@ -7,7 +7,6 @@ import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { PageStores } from "../../../common/core/page-stores.ts";
 import type { MemberListStore } from "../../../common/core/people/member-list-store.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlace, ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import { isSamePlace } from "../../../common/core/places/places.ts";
@@ -41,7 +40,6 @@ interface ContentAreaProps {
   readonly memberList: MemberListStore;
   readonly system: System;
   readonly clock: () => number;
-  readonly avatars: AvatarImages;
   readonly people: PeopleOperations;
   /** The person whose profile menu is open. */
   readonly profileMenuFor: UserId | undefined;
@@ -58,7 +56,7 @@ interface ContentAreaProps {
 
 /** Shows the open room, or what a place has without one. */
 export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
-  const { core, chosenPlace, columns, explore, requests, people, profileHost, avatars, notices, toList } = props;
+  const { core, chosenPlace, columns, explore, requests, people, profileHost, notices, toList } = props;
   const exploreShown = useStore(explore);
   const chosen = useStore(chosenPlace);
   const [lastOpen, setLastOpen] = useState<ChosenPlace>();
@@ -91,7 +89,6 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
     return (
       <ExplorePage
         core={core}
-        avatars={avatars}
         notices={notices}
         onJoin={props.findToJoin}
         onOpen={(joined) => requests.landLater()(joined)}
@@ -101,13 +98,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   if (content === "Friends") {
     return (
       <>
-        <FriendsPage
-          core={core}
-          avatars={avatars}
-          notices={notices}
-          menuFor={props.profileMenuFor}
-          actions={friendActions}
-        />
+        <FriendsPage core={core} notices={notices} menuFor={props.profileMenuFor} actions={friendActions} />
         <CaughtFocus onLost={toList} />
       </>
     );
@@ -117,7 +108,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
     return (
       <RoomContent
         {...{ core, notices, columns, people, requests, profileHost, reading, composing, memberList }}
-        {...{ sort, searchRun, avatars, clock, system, playback, afterLeaving }}
+        {...{ sort, searchRun, clock, system, playback, afterLeaving }}
         choice={chosen}
         place={chosen.place}
         roomId={chosen.roomId}

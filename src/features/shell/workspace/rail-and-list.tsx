@@ -17,7 +17,7 @@ interface RailAndListProps extends ChannelListProps {
 
 /** The places, and what the chosen one lists. */
 export const RailAndList = memo(function RailAndList({ explore, opener, listRef, ...list }: RailAndListProps) {
-  const { core, chosenPlace, avatars, requests } = list;
+  const { core, chosenPlace, requests } = list;
   const shown = useStore(explore);
   const chosen = useStore(chosenPlace);
   const kept = chosen && !shown ? JSON.stringify([chosen.place, chosen.roomId]) : undefined;
@@ -29,7 +29,6 @@ export const RailAndList = memo(function RailAndList({ explore, opener, listRef,
           core={core}
           chosenPlace={chosenPlace}
           opener={opener}
-          avatars={avatars}
           requests={requests}
           explore={{ shown, show: explore.show }}
         />

@@ -45,7 +45,7 @@ interface WorkspaceProps extends Surroundings {
  * What is open is held here; the cells take only what stays the same, so that opening a card or dialogue draws none.
  */
 export const Workspace = memo(function Workspace(props: WorkspaceProps) {
-  const { core, userId, platform, explore, avatars, chosenPlace, opener, threads, system, clock, updates } = props;
+  const { core, userId, platform, explore, chosenPlace, opener, threads, system, clock, updates } = props;
   const { reading, composing, encryption, memberList, profiles, settings } = props;
   const readerDialogs = useReaderDialogs();
   const columns = useColumnToggles(chosenPlace, threads, opener);
@@ -57,8 +57,8 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const [firstDialogs] = useState(dialogs);
   const requests = useMemo(() => roomRequestsOf(people, firstDialogs), [people, firstDialogs]);
   const { host, presence } = useMemo(
-    () => hostsOf({ core, userId, avatars, system, opener, profiles, clock }, people),
-    [core, userId, avatars, system, opener, profiles, clock, people],
+    () => hostsOf({ core, userId, system, opener, profiles, clock }, people),
+    [core, userId, system, opener, profiles, clock, people],
   );
   const playback = usePlayback(core, reading.timeline);
   const [noticesHost] = useState(() => new NoticesHost());
@@ -82,11 +82,11 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   return (
     <>
       <WorkspaceGrid core={core}>
-        <RailAndList {...{ core, chosenPlace, avatars, clock, system, requests, slots, explore, opener, listRef }} />
+        <RailAndList {...{ core, chosenPlace, clock, system, requests, slots, explore, opener, listRef }} />
         <div className={styles.panelArea} />
         <div className={styles.content} data-kept-with="Header">
           <ContentArea
-            {...{ core, chosenPlace, reading, composing, memberList, system, clock, avatars, people, playback }}
+            {...{ core, chosenPlace, reading, composing, memberList, system, clock, people, playback }}
             {...{ columns, requests, explore, notices, toList }}
             profileHost={host}
             profileMenuFor={layer.profileMenu?.person.userId}
@@ -116,13 +116,13 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
         dialogs={dialogs}
         objectUrls={profiles.objectUrls}
         notifications={props.notifications}
-        shown={{ core, avatars, chosenPlace, system, opener }}
+        shown={{ core, chosenPlace, system, opener }}
       />
-      <SwitcherHost shown={{ core, avatars, chosenPlace, opener }} switcher={readerDialogs.switcher} />
+      <SwitcherHost shown={{ core, chosenPlace, opener }} switcher={readerDialogs.switcher} />
       <CombosHost combos={readerDialogs.combos} platform={platform} />
       <SettingsHost
         shown={{
-          ...{ core, platform, avatars, settings, system, clock, updates },
+          ...{ core, platform, settings, system, clock, updates },
           diagnostics: props.diagnostics,
           startSettings: props.startSettings,
           changelog: props.changelog,
@@ -138,14 +138,14 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   );
 });
 
-type HostInputs = Pick<WorkspaceProps, "core" | "userId" | "avatars" | "system" | "opener" | "profiles" | "clock">;
+type HostInputs = Pick<WorkspaceProps, "core" | "userId" | "system" | "opener" | "profiles" | "clock">;
 
 /** What the views of people reach the core and one another through. */
 function hostsOf(
-  { core, userId, avatars, system, opener, profiles, clock }: HostInputs,
+  { core, userId, system, opener, profiles, clock }: HostInputs,
   { actions }: Pick<PeopleOperations, "actions">,
 ): { readonly host: ProfileHost; readonly presence: PresenceHost } {
-  const shared = { core, readerId: userId, avatars, system };
+  const shared = { core, readerId: userId, system };
   return { host: { ...shared, opening: opener, stores: profiles, actions }, presence: { ...shared, clock } };
 }
 

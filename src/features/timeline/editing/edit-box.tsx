@@ -7,7 +7,6 @@ import type { FieldForm } from "../../../common/controls/editor/use-field-editor
 import { EmojiButton } from "../../../common/controls/emoji/emoji-button.tsx";
 import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-picker.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
-import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
 import { EDIT_BOX_ATTRIBUTE } from "../list/row-geometry.ts";
 import styles from "./edit-box.module.css";
@@ -16,7 +15,6 @@ interface EditBoxProps {
   readonly edit: Pick<EditingState, "text" | "opened" | "saveFailed" | "takesFocus">;
   readonly core: EmojiRequests;
   readonly form: FieldForm;
-  readonly avatars: AvatarPictures;
   readonly complete: CompletionSource;
   readonly onSave: (markdown: string) => void;
   readonly onCancel: () => void;
@@ -25,7 +23,7 @@ interface EditBoxProps {
 }
 
 /** The box in which the reader edits a message, in the place of its text. */
-export function EditBox({ edit, core, form, avatars, complete, onSave, onCancel, onGone }: EditBoxProps) {
+export function EditBox({ edit, core, form, complete, onSave, onCancel, onGone }: EditBoxProps) {
   const { text, opened, saveFailed, takesFocus } = edit;
   const editor = useRef<RichTextEditorHandle>(null);
   const typed = useRef(text);
@@ -52,7 +50,6 @@ export function EditBox({ edit, core, form, avatars, complete, onSave, onCancel,
           label="Edit message"
           placeholder=""
           form={form}
-          avatars={avatars}
           complete={complete}
           onChange={(markdown) => {
             typed.current = markdown;

@@ -15,7 +15,6 @@ import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { PageStores } from "../../../common/core/page-stores.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
@@ -81,7 +80,6 @@ interface MessageListProps {
   readonly pollClock: PollClock;
   /** The window has the keyboard focus. */
   readonly active: boolean;
-  readonly avatars: AvatarImages;
   readonly playback: PlaybackStore;
   readonly system: System;
   readonly actions: RowActions;
@@ -106,8 +104,7 @@ interface MessageListProps {
  * jump is shown, the edit box is brought into view.
  */
 export function MessageList(props: MessageListProps) {
-  const { core, timelineKey, open, isOpening, timeline, room, stores, today, active, avatars, system, actions, parts } =
-    props;
+  const { core, timelineKey, open, isOpening, timeline, room, stores, today, active, system, actions, parts } = props;
   const { rows, around } = open;
   const kind = timelineKindOf(timelineKey);
   const scroller = useRef<HTMLDivElement>(null);
@@ -166,7 +163,7 @@ export function MessageList(props: MessageListProps) {
     (itemId, width, height) => timelinePictures.picture(timelineKey, itemId, width, height),
     [timelinePictures, timelineKey],
   );
-  const previewOf = previewsOf({ nowMs: today, avatars, reveals, system, pictures });
+  const previewOf = previewsOf({ nowMs: today, reveals, system, pictures });
   const confirmDelete = useDeleteQuestion(actions, previewOf);
   const pinning = usePinQuestions(core, timelineKey.roomId, previewOf);
   const pollWriting = usePollWriting(core, timelineKey);
@@ -236,7 +233,6 @@ export function MessageList(props: MessageListProps) {
       display,
       parts,
       colouring,
-      avatars,
       pictures,
       players: { playback, timelineKey },
       links,
@@ -259,7 +255,6 @@ export function MessageList(props: MessageListProps) {
       display,
       parts,
       colouring,
-      avatars,
       pictures,
       playback,
       timelineKey,

@@ -15,7 +15,7 @@ interface MessageMediaProps {
   /** The rows that are drawn with this one, itself first. */
   readonly mosaic: readonly MessageItem[] | undefined;
   readonly isLit: boolean;
-  readonly host: Pick<RowHost, "acting" | "actions" | "avatars" | "parts" | "pictures" | "players">;
+  readonly host: Pick<RowHost, "acting" | "actions" | "parts" | "pictures" | "players">;
 }
 
 /** What a message carries beside its text. */

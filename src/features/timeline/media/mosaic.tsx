@@ -17,7 +17,7 @@ import styles from "./mosaic.module.css";
 import { type MosaicCell, type MosaicShape, mosaicShape } from "./mosaic-shape.ts";
 import { RowPicture } from "./row-picture.tsx";
 
-type MosaicHost = Pick<RowHost, "acting" | "avatars" | "parts" | "pictures">;
+type MosaicHost = Pick<RowHost, "acting" | "parts" | "pictures">;
 
 interface MosaicProps {
   readonly rows: readonly MessageItem[];
@@ -115,11 +115,7 @@ function Tile({ item, cell, place, host, isJoined, toolbarSide, onPointed }: Til
       <div className={styles.foot}>
         {uploaded !== undefined && <UploadBar percent={uploaded} />}
         {parts.reactionChips && reactions.length > 0 && (
-          <ReactionChips
-            avatars={host.avatars}
-            reactions={reactions}
-            onToggle={(reaction) => acting.toggle(item, reaction)}
-          />
+          <ReactionChips reactions={reactions} onToggle={(reaction) => acting.toggle(item, reaction)} />
         )}
       </div>
     </div>

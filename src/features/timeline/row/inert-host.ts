@@ -1,5 +1,4 @@
 import type { MessageParts } from "../../../common/controls/messages/message-parts.ts";
-import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { CLOSED } from "../../../common/core/timeline/timeline-state.ts";
@@ -16,7 +15,6 @@ import type { RowActions } from "./use-row-actions.ts";
 
 interface InertHostInputs {
   readonly core: Core;
-  readonly avatars: AvatarPictures;
   readonly parts: MessageParts;
   readonly display: MessageDisplay;
 }
@@ -26,7 +24,7 @@ const NO_ROOM = { roomId: "" };
 const NO_PICTURES: PictureSource = () => ({ state: { kind: "Unasked" }, subscribe: () => NOTHING });
 
 /** The host of rows that are only looked at: they draw as in a room, and nothing in them does anything. */
-export function inertHost({ core, avatars, parts, display }: InertHostInputs): RowHost {
+export function inertHost({ core, parts, display }: InertHostInputs): RowHost {
   const marks = new RowMarkStore();
   const quickReactions = new QuickReactions(core, NO_ROOM.roomId);
   return {
@@ -34,7 +32,6 @@ export function inertHost({ core, avatars, parts, display }: InertHostInputs): R
     colouring: "Palette",
     display,
     parts,
-    avatars,
     pictures: NO_PICTURES,
     players: { playback: new PlaybackStore(core, new ValueStore(CLOSED)), timelineKey: NO_ROOM },
     links: { core, timelineKey: NO_ROOM, pictures: NO_PICTURES, open: NOTHING },

@@ -76,12 +76,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             <MessageToolbar item={item} acting={acting} className={styles.toolbar} />
           )}
           {item.reply && (
-            <ReplyQuote
-              reply={item.reply}
-              colouring={host.colouring}
-              avatars={host.avatars}
-              onJump={jumpTo(host, item.replyEventId)}
-            />
+            <ReplyQuote reply={item.reply} colouring={host.colouring} onJump={jumpTo(host, item.replyEventId)} />
           )}
           <div className={classNames(styles.line, showsReaders && styles.read)}>
             {isCompact ? (
@@ -89,7 +84,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             ) : (
               <DefaultContent {...props} isLit={isLit} />
             )}
-            {showsReaders && <ReaderFaces {...readersOf(props)} avatars={host.avatars} className={styles.readers} />}
+            {showsReaders && <ReaderFaces {...readersOf(props)} className={styles.readers} />}
           </div>
         </div>
         {item.pollEndLines.map((line) => (
@@ -128,7 +123,7 @@ function DefaultContent(props: ContentProps) {
           timestampMs !== undefined && <time className={styles.gutterTime}>{gutterTime(timestampMs)}</time>
         ) : (
           <SenderButton item={item} senders={host.senders} kind="Avatar">
-            <SenderAvatar item={item} avatars={host.avatars} />
+            <SenderAvatar item={item} />
           </SenderButton>
         )}
       </div>
@@ -202,7 +197,6 @@ function RowText({ item, host, reveals, edit }: MessageRowProps): ReactNode {
       edit={edit}
       core={emoji}
       form={form}
-      avatars={host.avatars}
       complete={complete}
       onSave={(markdown) => save(item, markdown)}
       onCancel={cancel}

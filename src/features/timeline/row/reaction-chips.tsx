@@ -3,7 +3,7 @@ import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
-import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
+import { useAvatars } from "../../../common/controls/people/avatar-content.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { Reaction } from "../../../shared/core-port/messages.ts";
 import { reactedByText } from "./reacted-by.ts";
@@ -13,7 +13,6 @@ import styles from "./reaction-chips.module.css";
 const PICTURE_SIZE = 20;
 
 interface ReactionChipsProps {
-  readonly avatars: AvatarPictures;
   readonly reactions: readonly Reaction[];
   readonly onToggle: (reaction: string) => void;
   /** Closes the chips with one that adds a reaction. */
@@ -21,12 +20,12 @@ interface ReactionChipsProps {
 }
 
 /** A message's reactions. A press adds the reader's own, or takes it away. */
-export function ReactionChips({ avatars, reactions, onToggle, add }: ReactionChipsProps) {
+export function ReactionChips({ reactions, onToggle, add }: ReactionChipsProps) {
   return (
     <ul aria-label="Reactions" className={classNames(styles.chips, add && styles.withAdd)}>
       {reactions.map((reaction) => (
         <li key={reaction.key}>
-          <Chip avatars={avatars} reaction={reaction} onToggle={onToggle} />
+          <Chip reaction={reaction} onToggle={onToggle} />
         </li>
       ))}
       {add && (
@@ -48,12 +47,11 @@ export function ReactionChips({ avatars, reactions, onToggle, add }: ReactionChi
 }
 
 interface ChipProps {
-  readonly avatars: AvatarPictures;
   readonly reaction: Reaction;
   readonly onToggle: (reaction: string) => void;
 }
 
-function Chip({ avatars, reaction: { key, name, count, reactedByMe, senders }, onToggle }: ChipProps) {
+function Chip({ reaction: { key, name, count, reactedByMe, senders }, onToggle }: ChipProps) {
   const words = name ?? key;
   const who = reactedByText(
     senders.map(({ name }) => name),
@@ -70,7 +68,7 @@ function Chip({ avatars, reaction: { key, name, count, reactedByMe, senders }, o
         onClick={() => onToggle(key)}
       >
         <span aria-hidden="true" className={styles.key}>
-          {name === undefined ? key : <ReactionPicture avatars={avatars} url={key} name={name} />}
+          {name === undefined ? key : <ReactionPicture url={key} name={name} />}
         </span>
         <span aria-hidden="true" className={styles.count}>
           {count}
@@ -80,11 +78,7 @@ function Chip({ avatars, reaction: { key, name, count, reactedByMe, senders }, o
   );
 }
 
-function ReactionPicture({
-  avatars,
-  url,
-  name,
-}: { readonly url: string; readonly name: string } & Pick<ChipProps, "avatars">) {
-  const picture = useStore(avatars.picture(url, PICTURE_SIZE));
+function ReactionPicture({ url, name }: { readonly url: string; readonly name: string }) {
+  const picture = useStore(useAvatars().picture(url, PICTURE_SIZE));
   return picture === undefined ? name : <img src={picture} alt="" className={styles.picture} />;
 }

@@ -2,7 +2,6 @@ import type { CompletionSource } from "../../../common/controls/editor/completio
 import type { FieldForm } from "../../../common/controls/editor/use-field-editor.ts";
 import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-picker.ts";
 import type { MessageParts } from "../../../common/controls/messages/message-parts.ts";
-import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
 import type { NameColouring } from "../../../common/controls/room-drawing.ts";
@@ -37,7 +36,6 @@ export interface RowHost {
   readonly display: MessageDisplay;
   readonly parts: MessageParts;
   readonly colouring: NameColouring;
-  readonly avatars: AvatarPictures;
   readonly pictures: PictureSource;
   readonly players: RowPlayers;
   readonly links: LinksHost;

@@ -7,7 +7,6 @@ import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import { NewTag } from "../../../common/controls/marks/new-tag.tsx";
 import { NOT_SENT_TEXT, NOT_YET_SENT_TEXT } from "../../../common/controls/messages/message-item.ts";
 import { repliesText, ThreadPreview } from "../../../common/controls/messages/thread-preview.tsx";
-import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import { readableSize } from "../../../common/controls/readable-size.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem, SendFailure, Undecryptable } from "../../../shared/core-port/messages.ts";
@@ -17,12 +16,11 @@ import styles from "./row-lines.module.css";
 interface ThreadLineProps {
   readonly item: Pick<MessageItem, "eventId" | "thread">;
   readonly timeline: TimelineKind;
-  readonly avatars: AvatarPictures;
   readonly onOpen: (rootEventId: EventId) => void;
 }
 
 /** Leads from a message of a room to the thread that hangs on it. */
-export function ThreadLine({ item: { eventId, thread }, timeline, avatars, onOpen }: ThreadLineProps) {
+export function ThreadLine({ item: { eventId, thread }, timeline, onOpen }: ThreadLineProps) {
   if (timeline !== "Room" || eventId === undefined || !thread || thread.replyCount === 0) return null;
   return (
     <button
@@ -36,7 +34,7 @@ export function ThreadLine({ item: { eventId, thread }, timeline, avatars, onOpe
         <Glyph name="CaretRight" className={styles.caret} />
         {thread.hasUnread && <NewTag className={styles.newReplies} />}
       </span>
-      {thread.latest && <ThreadPreview line={thread.latest} avatars={avatars} className={styles.latest} />}
+      {thread.latest && <ThreadPreview line={thread.latest} className={styles.latest} />}
     </button>
   );
 }

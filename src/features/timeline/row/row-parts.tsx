@@ -39,7 +39,6 @@ export function RowParts({ item, host, mosaic, isLit }: RowPartsState) {
       <NotSentLine item={item} onRetry={() => actions.retrySend(itemId)} onCancel={() => actions.cancelSend(itemId)} />
       {host.parts.reactionChips && !mosaic && item.reactions.length > 0 && (
         <ReactionChips
-          avatars={host.avatars}
           reactions={item.reactions}
           onToggle={(reaction) => acting.toggle(item, reaction)}
           add={
@@ -49,7 +48,7 @@ export function RowParts({ item, host, mosaic, isLit }: RowPartsState) {
           }
         />
       )}
-      <ThreadLine item={item} timeline={host.timeline} avatars={host.avatars} onOpen={host.openThread} />
+      <ThreadLine item={item} timeline={host.timeline} onOpen={host.openThread} />
     </>
   );
 }

@@ -34,7 +34,7 @@ export const TimelineRow = memo(function TimelineRow({ room, ...row }: TimelineR
       );
     case "TimelineStart":
       if (!room) break;
-      return <WelcomeBlock room={room} avatars={host.avatars} />;
+      return <WelcomeBlock room={room} />;
     case "DateDivider":
       if (item.timestampMs === undefined) break;
       return <DateDivider dayMs={item.timestampMs} />;

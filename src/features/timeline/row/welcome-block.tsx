@@ -1,5 +1,4 @@
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
-import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
 import { isConversation } from "../../../common/controls/room-drawing.ts";
@@ -8,16 +7,15 @@ import styles from "./welcome-block.module.css";
 
 interface WelcomeBlockProps {
   readonly room: RoomSummary;
-  readonly avatars: AvatarPictures;
 }
 
 /** Begins a room's history. */
-export function WelcomeBlock({ room, avatars }: WelcomeBlockProps) {
+export function WelcomeBlock({ room }: WelcomeBlockProps) {
   const { displayName, isDm, isPrivate } = room;
   return (
     <li className={styles.welcome}>
       {isConversation(room) ? (
-        <RoomPicture room={room} size={AVATAR_SIZES.Profile} avatars={avatars} />
+        <RoomPicture room={room} size={AVATAR_SIZES.Profile} />
       ) : (
         <ChannelIcon locked={isPrivate} />
       )}

@@ -1,5 +1,6 @@
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { DialogLayer } from "../../../common/controls/dialogs/dialog-layer.tsx";
+import { AvatarsContext } from "../../../common/controls/people/avatar-content.ts";
 import { ToastHost } from "../../../common/controls/toasts/toast-host.tsx";
 import { PageStores } from "../../../common/core/page-stores.ts";
 import { openPortCore } from "../../../composition/core-port/port-core.ts";
@@ -23,38 +24,41 @@ const key = { roomId };
 export function Page() {
   return (
     <ToastHost>
-      <DialogLayer>
-        <div className={styles.page}>
-          <Composer
-            core={core}
-            timelineKey={key}
-            room={room}
-            spaceId={undefined}
-            timeline={stores.timeline}
-            composing={stores}
-            avatars={stores.avatars}
-            toMessages={() => {}}
-            turnPage={() => {}}
-            afterLeaving={() => {}}
-            opener={stores.opener}
-          />
-          <Stand title="Asked from elsewhere">
-            <Button kind="Secondary" type="button" onClick={() => stores.timeline.open(key)}>
-              Open
-            </Button>
-            <Button kind="Secondary" type="button" onClick={() => stores.mentions.ask({ roomId, ...people.priya })}>
-              Mention
-            </Button>
-            <Button
-              kind="Secondary"
-              type="button"
-              onClick={() => stores.seeds.ask({ roomId, markdown: "**Seeded**", files: [new File(["x"], "log.txt")] })}
-            >
-              Seed
-            </Button>
-          </Stand>
-        </div>
-      </DialogLayer>
+      <AvatarsContext value={stores.avatars}>
+        <DialogLayer>
+          <div className={styles.page}>
+            <Composer
+              core={core}
+              timelineKey={key}
+              room={room}
+              spaceId={undefined}
+              timeline={stores.timeline}
+              composing={stores}
+              toMessages={() => {}}
+              turnPage={() => {}}
+              afterLeaving={() => {}}
+              opener={stores.opener}
+            />
+            <Stand title="Asked from elsewhere">
+              <Button kind="Secondary" type="button" onClick={() => stores.timeline.open(key)}>
+                Open
+              </Button>
+              <Button kind="Secondary" type="button" onClick={() => stores.mentions.ask({ roomId, ...people.priya })}>
+                Mention
+              </Button>
+              <Button
+                kind="Secondary"
+                type="button"
+                onClick={() =>
+                  stores.seeds.ask({ roomId, markdown: "**Seeded**", files: [new File(["x"], "log.txt")] })
+                }
+              >
+                Seed
+              </Button>
+            </Stand>
+          </div>
+        </DialogLayer>
+      </AvatarsContext>
     </ToastHost>
   );
 }

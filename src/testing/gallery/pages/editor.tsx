@@ -5,7 +5,6 @@ import { RichTextEditor, type RichTextEditorHandle } from "../../../common/contr
 import type { CompletionRow } from "../../../shared/core-port/composing.ts";
 import { personPill } from "../../../shared/markup/document.ts";
 import { person } from "../../records.ts";
-import { GALLERY_PICTURES } from "../pictures.ts";
 import { Stand } from "../stand.tsx";
 import styles from "./editor.module.css";
 
@@ -63,7 +62,6 @@ export function Page() {
           placeholder="Message #general"
           disabled={disabled}
           form={{ preview, spellcheck: false }}
-          avatars={GALLERY_PICTURES}
           complete={complete}
           onChange={(text) => setChanges((before) => [...before, text])}
           onSubmit={(text) => setSent((before) => [...before, text])}

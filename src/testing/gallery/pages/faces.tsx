@@ -7,7 +7,7 @@ import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
 import { StatusDot } from "../../../common/controls/people/status-dot.tsx";
 import { usePersonCard } from "../../../common/controls/people/use-person-card.ts";
 import type { Core } from "../../../common/core/core.ts";
-import { GALLERY_PICTURES, LANDSCAPE, LOGO } from "../pictures.ts";
+import { LANDSCAPE, LOGO } from "../pictures.ts";
 import { Stand } from "../stand.tsx";
 
 const PALETTE = [0, 1, 2, 3, 4, 5, 6, 7] as const;
@@ -105,7 +105,6 @@ export function Page() {
               key={`${size} ${count}`}
               room={{ avatarIndex: 7, initials: "R", faces: MEMBERS.slice(0, count) }}
               size={size}
-              avatars={GALLERY_PICTURES}
               statusDot={count === 2 && size === 32 ? { presence: "Online", size: "Small" } : undefined}
             />
           )),

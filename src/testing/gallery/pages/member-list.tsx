@@ -1,4 +1,5 @@
 import { DialogLayer } from "../../../common/controls/dialogs/dialog-layer.tsx";
+import { AvatarsContext } from "../../../common/controls/people/avatar-content.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import { ToastHost } from "../../../common/controls/toasts/toast-host.tsx";
 import { PageStores } from "../../../common/core/page-stores.ts";
@@ -40,18 +41,19 @@ const ACTIONS = { openCard: () => {}, openMenu: () => {} };
 export function Page() {
   return (
     <ToastHost>
-      <DialogLayer>
-        <div className={styles.frame}>
-          <MemberList
-            core={core}
-            roomId={rooms.seedlings.roomId}
-            store={stores.memberList}
-            avatars={stores.avatars}
-            actions={ACTIONS}
-            requests={{} as RoomRequests}
-          />
-        </div>
-      </DialogLayer>
+      <AvatarsContext value={stores.avatars}>
+        <DialogLayer>
+          <div className={styles.frame}>
+            <MemberList
+              core={core}
+              roomId={rooms.seedlings.roomId}
+              store={stores.memberList}
+              actions={ACTIONS}
+              requests={{} as RoomRequests}
+            />
+          </div>
+        </DialogLayer>
+      </AvatarsContext>
     </ToastHost>
   );
 }

@@ -2,6 +2,7 @@ import { useRef } from "react";
 import { DialogLayer } from "../../../common/controls/dialogs/dialog-layer.tsx";
 import { partsOf } from "../../../common/controls/messages/message-parts.ts";
 import { PollClock } from "../../../common/controls/messages/poll-clock.ts";
+import { AvatarsContext } from "../../../common/controls/people/avatar-content.ts";
 import { ToastHost } from "../../../common/controls/toasts/toast-host.tsx";
 import type { Core, TimelineFollower } from "../../../common/core/core.ts";
 import { PageStores } from "../../../common/core/page-stores.ts";
@@ -178,7 +179,6 @@ function List() {
       today={0}
       pollClock={POLL_CLOCK}
       active
-      avatars={stores.avatars}
       playback={playback}
       system={SYSTEM}
       actions={actions}
@@ -216,11 +216,13 @@ export function Page() {
   if (asked.has("plain")) return <PlainList />;
   return (
     <ToastHost>
-      <DialogLayer>
-        <div className={styles.frame}>
-          <List />
-        </div>
-      </DialogLayer>
+      <AvatarsContext value={stores.avatars}>
+        <DialogLayer>
+          <div className={styles.frame}>
+            <List />
+          </div>
+        </DialogLayer>
+      </AvatarsContext>
     </ToastHost>
   );
 }

@@ -6,7 +6,7 @@ import { ReplyQuote } from "../../../common/controls/messages/reply-quote.tsx";
 import { useSpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
 import type { MessageItem, Reply } from "../../../shared/core-port/messages.ts";
 import { messageItem, textBlock, textRun } from "../../messages.ts";
-import { GALLERY_PICTURES, LANDSCAPE } from "../pictures.ts";
+import { LANDSCAPE } from "../pictures.ts";
 import { Stand } from "../stand.tsx";
 
 const CODE = `/** Greets somebody. */
@@ -149,14 +149,13 @@ export function Page() {
             key={index}
             reply={reply}
             colouring="Palette"
-            avatars={GALLERY_PICTURES}
             onJump={index === 1 ? undefined : () => setTold(`jump ${index}`)}
           />
         ))}
       </Stand>
       <Stand title="Readers">
-        <ReaderFaces faces={READERS.slice(0, 3)} avatars={GALLERY_PICTURES} />
-        <ReaderFaces faces={READERS} avatars={GALLERY_PICTURES} />
+        <ReaderFaces faces={READERS.slice(0, 3)} />
+        <ReaderFaces faces={READERS} />
       </Stand>
       <Stand title="A row that fails" stacked>
         <MessageBoundary content={works}>

@@ -6,8 +6,6 @@ import type { RoomRequests } from "../../../common/controls/room-menus/room-requ
 import { ToastHost } from "../../../common/controls/toasts/toast-host.tsx";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
-import { ValueStore } from "../../../common/core/value-store.ts";
 import { columnToggleOf } from "../../../features/shell/column/column-state.ts";
 import { ChannelHeader } from "../../../features/shell/header/header-bar.tsx";
 import { conversation, person, room } from "../../records.ts";
@@ -29,7 +27,6 @@ const core = {
     throw new Error("the gallery keeps no mode");
   },
 } as unknown as Core;
-const avatars = { picture: () => new ValueStore(undefined) } as unknown as AvatarImages;
 
 /** The open room's header with everything that it may hold, for each kind of room, as wide as the window. */
 export function Page() {
@@ -75,7 +72,6 @@ function Header({ shown, requests }: { readonly shown: RoomSummary | undefined; 
     <ChannelHeader
       core={core}
       room={shown}
-      avatars={avatars}
       requests={requests}
       toggle={{ kind: columnToggleOf(shown), on, onToggle: () => setOn(!on) }}
       files={{ on: files, onToggle: () => setFiles(!files) }}
