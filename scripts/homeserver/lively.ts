@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { CoreModule, CoreSession } from "../../src/matrix-core/interface.ts";
+import { rowsIn } from "../../src/testing/batch-rows.ts";
 import { newAccount, type TestAccount } from "../../src/testing/homeserver.ts";
 
 const TALK = [
@@ -97,7 +98,7 @@ async function signIn(core: CoreModule, data: string, person: TestAccount) {
 async function accept(session: CoreSession, roomId: string): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   const invitations = session.followRoomList("Invitations", (changes) => {
-    if (changes.some(({ values }) => values?.some((room) => room.roomId === roomId))) resolve();
+    if (rowsIn(changes).some((room) => room.roomId === roomId)) resolve();
   });
   await promise;
   invitations.close();
@@ -112,7 +113,7 @@ async function writeInSecret(ben: CoreSession, ada: CoreSession): Promise<void> 
   const isSent = new Promise<void>((resolve) => {
     const sent = new Set<string>();
     timeline.followRows((changes) => {
-      for (const item of changes.flatMap(({ values }) => values ?? [])) {
+      for (const item of rowsIn(changes)) {
         if (item.isOwn && item.sendState === "Sent" && item.kind === "Message") sent.add(item.itemId);
       }
       if (sent.size === SECRETS.length) resolve();

@@ -20,6 +20,7 @@ import type {
   VerificationStage,
 } from "../shared/core-port/encryption.ts";
 import type { EventId, FlowId, ItemId, RoomId, SpaceId, UserId } from "../shared/core-port/identifiers.ts";
+import type { ListedRoom } from "../shared/core-port/listed-room.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import type {
   Face,
@@ -49,7 +50,6 @@ import type {
   Rail,
   RememberedPlaces,
   RoomMode,
-  RoomSummary,
   RoomUnread,
   SpaceTree,
   SwitchEntry,
@@ -58,7 +58,7 @@ import type {
 } from "../shared/core-port/rooms.ts";
 import type { Receiver } from "../shared/core-port/route.ts";
 import type { LookMarks, LookSettings, RoomsPlacement } from "../shared/core-port/settings.ts";
-import type { ListDiff } from "../shared/list-diff.ts";
+import type { Batch } from "../shared/list-diff.ts";
 import type { ColourRules } from "../shared/look/look-sheet.ts";
 
 /**
@@ -118,19 +118,6 @@ type ValueOf<Union, Field> = Union extends unknown ? (Field extends keyof Union 
 export type Loose<Union extends { readonly kind: string }> = { readonly kind: Union["kind"] } & {
   readonly [Field in Exclude<FieldOf<Union>, "kind">]?: ValueOf<Union, Field> | undefined;
 };
-
-/** A change of a followed list. A single row is the only element of `values`. */
-export interface ListChange<Row> {
-  readonly kind: ListDiff<Row>["kind"];
-  readonly values?: readonly Row[] | undefined;
-  /** For "Insert", "Set" and "Remove". */
-  readonly index?: number | undefined;
-  /** For "Truncate". */
-  readonly length?: number | undefined;
-}
-
-/** What one sync answer, or one act of the reader, changed of a list. */
-export type ListChanges<Row> = readonly ListChange<Row>[];
 
 export interface CoreApp extends Answering<"app"> {
   /**
@@ -216,7 +203,7 @@ export interface CoreSession extends Answering<"session"> {
   /** Gives whether read markers were sent. */
   markAlertRead(roomId: RoomId): Promise<boolean>;
 
-  followRoomList(list: RoomListName, onChanges: (changes: ListChanges<RoomSummary>) => void): Follower;
+  followRoomList(list: RoomListName, onChanges: (changes: Batch<ListedRoom>) => void): Follower;
   followRail(placement: RoomsPlacement, onRail: (rail: Rail) => void): Follower;
   followSpace(spaceId: SpaceId, onTree: (tree: SpaceTree) => void): Follower;
   followOwnProfile(onProfile: (profile: OwnProfile) => void): Follower;
@@ -269,7 +256,7 @@ export interface CoreSession extends Answering<"session"> {
 
 /** An open timeline of a room or thread. */
 export interface CoreTimeline extends AnsweringWithin<"timeline"> {
-  followRows(onChanges: (changes: ListChanges<MessageItem>) => void): Follower;
+  followRows(onChanges: (changes: Batch<MessageItem>) => void): Follower;
   /** Loads older rows; gives whether the timeline's start is reached. */
   paginateBackwards(count: number): Promise<boolean>;
   /** Loads newer rows; gives whether the room's newest event is reached. */

@@ -1,4 +1,4 @@
-/** One change of a followed list. A batch of them is applied in order. */
+/** One change of a followed list. */
 export type ListDiff<Row> =
   | { readonly kind: "Append" | "Reset"; readonly values: readonly Row[] }
   | { readonly kind: "Clear" | "PopFront" | "PopBack" }
@@ -7,11 +7,14 @@ export type ListDiff<Row> =
   | { readonly kind: "Remove"; readonly index: number }
   | { readonly kind: "Truncate"; readonly length: number };
 
+/** What one sync answer, or one act of the reader, changes of a list. It is applied in order, all of it or nothing. */
+export type Batch<Row> = readonly ListDiff<Row>[];
+
 /**
  * The rows after a batch. The rows given are copied once and never changed, so a batch that does not fit leaves them
  * as they were; an empty batch gives the very same list back.
  */
-export function apply<Row>(rows: readonly Row[], batch: readonly ListDiff<Row>[]): readonly Row[] {
+export function apply<Row>(rows: readonly Row[], batch: Batch<Row>): readonly Row[] {
   if (batch.length === 0) return rows;
   const next = rows.slice();
   for (const diff of batch) applyOne(next, diff);
@@ -22,7 +25,7 @@ export function apply<Row>(rows: readonly Row[], batch: readonly ListDiff<Row>[]
  * Gives what makes each list into the next one that it gets, beginning with an empty list. A row that is another one now, or
  * stands elsewhere, is taken out and put in anew.
  */
-export function listDiffer<Row>(): (rows: readonly Row[]) => readonly ListDiff<Row>[] {
+export function listDiffer<Row>(): (rows: readonly Row[]) => Batch<Row> {
   let before: readonly string[] = [];
   return (rows) => {
     const texts = rows.map((row) => JSON.stringify(row));
@@ -50,7 +53,7 @@ export function listDiffer<Row>(): (rows: readonly Row[]) => readonly ListDiff<R
 }
 
 /** The same batch with each of its rows turned into another. */
-export function withRows<From, To>(batch: readonly ListDiff<From>[], turn: (row: From) => To): ListDiff<To>[] {
+export function withRows<From, To>(batch: Batch<From>, turn: (row: From) => To): Batch<To> {
   return batch.map((diff) => {
     if ("values" in diff) return { ...diff, values: diff.values.map(turn) };
     return "value" in diff ? { ...diff, value: turn(diff.value) } : diff;

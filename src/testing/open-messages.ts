@@ -1,12 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { fromBindingDiffs } from "../composition/core-host/streams/list-changes.ts";
 import { startMessages } from "../matrix-core/account/messages.ts";
 import { openAppParts } from "../matrix-core/app/app-operations.ts";
-import type { CoreSession, CoreTimeline, ListChanges } from "../matrix-core/interface.ts";
+import type { CoreSession, CoreTimeline } from "../matrix-core/interface.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import type { SearchResults } from "../shared/core-port/reading.ts";
 import type { UnreadStart } from "../shared/core-port/rooms.ts";
-import { apply } from "../shared/list-diff.ts";
+import { apply, type Batch } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
 import { plainSession, until } from "./plain-session.ts";
 
@@ -15,7 +14,7 @@ interface FollowedRows {
   readonly timeline: CoreTimeline;
   rows(): readonly MessageItem[];
   /** The changes so far, batch by batch. */
-  readonly batches: readonly ListChanges<MessageItem>[];
+  readonly batches: readonly Batch<MessageItem>[];
   /** The messages' texts. */
   texts(): readonly string[];
   /** The kinds of the rows that are no messages, and the messages' texts. */
@@ -28,10 +27,10 @@ interface FollowedRows {
 
 export function followRows(timeline: CoreTimeline): FollowedRows {
   let rows: readonly MessageItem[] = [];
-  const batches: ListChanges<MessageItem>[] = [];
+  const batches: Batch<MessageItem>[] = [];
   timeline.followRows((changes) => {
     batches.push(changes);
-    rows = apply(rows, fromBindingDiffs(changes));
+    rows = apply(rows, changes);
   });
   const isMessage = ({ kind }: MessageItem): boolean => kind === "Message";
   return {

@@ -1,15 +1,15 @@
 import { onTestFinished } from "vitest";
-import { fromBindingDiffs } from "../composition/core-host/streams/list-changes.ts";
 import { watchAttention } from "../matrix-core/attention/room-attention.ts";
 import type { PersonTrust } from "../matrix-core/crypto/person-trust.ts";
 import { startInbox } from "../matrix-core/inbox/inbox.ts";
-import type { Follower, ListChanges, RoomListName } from "../matrix-core/interface.ts";
+import type { Follower, RoomListName } from "../matrix-core/interface.ts";
 import { startPeople } from "../matrix-core/people/people.ts";
 import { startRooms } from "../matrix-core/rooms/rooms.ts";
 import { EventSource } from "../matrix-core/timeline/event-source.ts";
 import { startReading } from "../matrix-core/timeline/reading.ts";
+import { type ListedRoom, wholeRoom } from "../shared/core-port/listed-room.ts";
 import type { Rail, RoomSummary } from "../shared/core-port/rooms.ts";
-import { apply } from "../shared/list-diff.ts";
+import { apply, type Batch, withRows } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
 import { plainSession } from "./plain-session.ts";
 
@@ -80,11 +80,11 @@ export function latest<Value>(follow: (take: (value: Value) => void) => Follower
 
 /** Follows a list of rooms and gives its rows as they are. */
 export function listRows(
-  follow: (take: (changes: ListChanges<RoomSummary>) => void) => Follower,
+  follow: (take: (changes: Batch<ListedRoom>) => void) => Follower,
 ): () => readonly RoomSummary[] {
   let rows: readonly RoomSummary[] = [];
   follow((changes) => {
-    rows = apply(rows, fromBindingDiffs(changes));
+    rows = apply(rows, withRows(changes, wholeRoom));
   });
   return () => rows;
 }

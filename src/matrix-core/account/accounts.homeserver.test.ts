@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
+import { rowsIn } from "../../testing/batch-rows.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
@@ -56,7 +57,7 @@ test("signs in with a password, syncs, and is there again after a restart withou
   expect(again?.userId()).toBe(ada.userId);
   const names: (string | undefined)[] = [];
   again?.followRoomList("Rooms", (changes) => {
-    names.push(...changes.flatMap(({ values = [] }) => values.map((row) => `${row.roomId} ${row.displayName}`)));
+    names.push(...rowsIn(changes).map((row) => `${row.roomId} ${row.displayName}`));
   });
   expect(names).toEqual([`${room} Garden`]);
 

@@ -3,6 +3,7 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import type { ComparedEmoji, IncomingRequest } from "../../shared/core-port/encryption.ts";
+import { rowsIn } from "../../testing/batch-rows.ts";
 import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
@@ -155,7 +156,7 @@ async function verifiedPeople() {
   const asking = one.session.verifyPerson(ben.userId);
   let roomId = "";
   other.session.followRoomList("Invitations", (changes) => {
-    roomId = changes.flatMap(({ values = [] }) => values)[0]?.roomId ?? roomId;
+    roomId = rowsIn(changes)[0]?.roomId ?? roomId;
   });
   await until(
     () => roomId,

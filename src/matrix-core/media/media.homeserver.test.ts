@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterEach, expect, inject, test } from "vitest";
+import { rowsIn } from "../../testing/batch-rows.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { followRoom } from "../../testing/open-messages.ts";
@@ -40,7 +41,7 @@ test.each([{ encrypted: true }, { encrypted: false }])(
       .toBuffer();
     const shares: (number | undefined)[] = [];
     from.timeline.followRows((changes) => {
-      shares.push(...changes.flatMap(({ values = [] }) => values.map((row) => row.uploadPercent)));
+      shares.push(...rowsIn(changes).map((row) => row.uploadPercent));
     });
     const text = Buffer.from("a secret plan");
     const film = { bytes: Buffer.from("a film"), name: "boat.mp4", mimeType: "video/mp4", picture };

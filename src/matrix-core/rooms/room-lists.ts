@@ -1,6 +1,7 @@
+import { type ListedRoom, listedRoom } from "../../shared/core-port/listed-room.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
-import type { ListDiff } from "../../shared/list-diff.ts";
-import type { Follower, ListChange, ListChanges, RoomListName } from "../interface.ts";
+import type { Batch } from "../../shared/list-diff.ts";
+import type { Follower, RoomListName } from "../interface.ts";
 import { compareNames, compareTexts } from "../text/name-order.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -32,20 +33,28 @@ const LISTS: Readonly<Record<RoomListName, ListRule<RoomEntry>>> = {
   Invitations: { holds: (entry) => entry.membership === "invite", compare: newestFirst },
 };
 
+const rows = new WeakMap<RoomSummary, ListedRoom>();
+
+/** A room's row, which is made once for all lists and stays the same as long as the room's summary does. */
+function rowOf({ summary }: RoomEntry): ListedRoom {
+  const row = rows.get(summary) ?? listedRoom(summary);
+  rows.set(summary, row);
+  return row;
+}
+
 /** Follows one of the reader's room lists: whole at first, then by its changes. */
 export function followRoomList(
-  book: RoomBook,
+  book: Pick<RoomBook, "entries" | "follow">,
   name: RoomListName,
-  onChanges: (changes: ListChanges<RoomSummary>) => void,
+  onChanges: (changes: Batch<ListedRoom>) => void,
 ): Follower {
-  const rule = LISTS[name];
-  const list = new SortedList<RoomEntry, RoomSummary>(rule, (entry) => entry.summary);
+  const list = new SortedList(LISTS[name], rowOf);
   let isOpen = true;
-  onChanges([changeOf(list.fill(book.entries.values()))]);
+  onChanges([list.fill(book.entries.values())]);
   const unfollow = book.follow((changes) => {
     if (!isOpen) return;
     const batch = list.change(changes);
-    if (batch.length > 0) onChanges(batch.map(changeOf));
+    if (batch.length > 0) onChanges(batch);
   });
   return {
     close() {
@@ -53,11 +62,4 @@ export function followRoomList(
       unfollow();
     },
   };
-}
-
-/** The change in the form in which the core hands it over: a single row is the only element of `values`. */
-function changeOf<Row>(diff: ListDiff<Row>): ListChange<Row> {
-  if (!("value" in diff)) return diff;
-  const { value, ...rest } = diff;
-  return { ...rest, values: [value] };
 }

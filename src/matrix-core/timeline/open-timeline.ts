@@ -4,11 +4,12 @@ import type { Gif } from "../../shared/core-port/gifs.ts";
 import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { LongText, MessageItem } from "../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
+import type { Batch } from "../../shared/list-diff.ts";
 import { currentContent, textOf } from "../events/message-content.ts";
 import { startedPoll } from "../events/poll-content.ts";
 import type { RoomView } from "../events/room-view.ts";
 import { type GifService, sentFileOf } from "../gifs/gif-service.ts";
-import type { CoreComposer, CoreTimeline, Follower, ListChanges } from "../interface.ts";
+import type { CoreComposer, CoreTimeline, Follower } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { shrunk } from "../media/fitted-picture.ts";
 import { fileOf, type MediaLibrary } from "../media/media-library.ts";
@@ -78,7 +79,7 @@ export class OpenTimeline implements CoreTimeline {
     this.#parts = parts;
   }
 
-  followRows(onChanges: (changes: ListChanges<MessageItem>) => void): Follower {
+  followRows(onChanges: (changes: Batch<MessageItem>) => void): Follower {
     return this.#parts.rows.follow(onChanges);
   }
 

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { fromBindingDiffs } from "../../composition/core-host/streams/list-changes.ts";
 import { apply } from "../../shared/list-diff.ts";
 import { rowChanges } from "./row-changes.ts";
 
@@ -23,7 +22,7 @@ test("a list that follows the changes always equals the new rows, whatever moved
     for (let count = random(4); count > 0; count -= 1) {
       next.splice(random(next.length + 1), 0, { itemId: `${round}-${count}`, text: "new" });
     }
-    expect(apply(rows, fromBindingDiffs(rowChanges(rows, next)))).toEqual(next);
+    expect(apply(rows, rowChanges(rows, next))).toEqual(next);
     rows = next;
   }
 });
@@ -32,11 +31,11 @@ test("what stays is not touched", () => {
   const rows = ["a", "b", "c", "marker", "d"].map((itemId) => ({ itemId, text: "" }));
   const [a, b, c, marker, d] = rows as [Row, Row, Row, Row, Row];
   const e = { itemId: "e", text: "" };
-  expect(rowChanges(rows, [...rows, e])).toEqual([{ kind: "Insert", index: 5, values: [e] }]);
+  expect(rowChanges(rows, [...rows, e])).toEqual([{ kind: "Insert", index: 5, value: e }]);
   expect(rowChanges(rows, rows)).toEqual([]);
   expect(rowChanges(rows, [a, marker, b, c, d]).length).toBeLessThanOrEqual(4);
   expect(rowChanges(rows, [a, b, c, d, marker])).toEqual([
     { kind: "Remove", index: 3 },
-    { kind: "Insert", index: 4, values: [marker] },
+    { kind: "Insert", index: 4, value: marker },
   ]);
 });

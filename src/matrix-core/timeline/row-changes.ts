@@ -1,4 +1,4 @@
-import type { ListChange } from "../interface.ts";
+import type { Batch, ListDiff } from "../../shared/list-diff.ts";
 
 interface Row {
   readonly itemId: string;
@@ -8,12 +8,9 @@ interface Row {
  * The changes that turn one list of rows into another. Rows are the same by their id; one whose record is another is set
  * anew, and rows that stay are not touched, so that the page keeps what it drew of them.
  */
-export function rowChanges<Item extends Row>(
-  before: readonly Item[],
-  after: readonly Item[],
-): readonly ListChange<Item>[] {
+export function rowChanges<Item extends Row>(before: readonly Item[], after: readonly Item[]): Batch<Item> {
   if (before.length === 0) return after.length === 0 ? [] : [{ kind: "Reset", values: after }];
-  const changes: ListChange<Item>[] = [];
+  const changes: ListDiff<Item>[] = [];
   const wanted = new Set(after.map((row) => row.itemId));
   const rows = before.filter(({ itemId }) => wanted.has(itemId));
   if (rows.length === 0) return [{ kind: "Reset", values: after }];
@@ -33,10 +30,10 @@ export function rowChanges<Item extends Row>(
     const here = rows[index];
     if (here?.itemId !== row.itemId) {
       rows.splice(index, 0, row);
-      changes.push({ kind: "Insert", index, values: [row] });
+      changes.push({ kind: "Insert", index, value: row });
     } else if (here !== row) {
       rows[index] = row;
-      changes.push({ kind: "Set", index, values: [row] });
+      changes.push({ kind: "Set", index, value: row });
     }
   });
   return changes;

@@ -1,9 +1,10 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
+import type { Batch } from "../../shared/list-diff.ts";
 import { atTime } from "../at-time.ts";
 import { answeredBy, POLL_END, threadRootOf } from "../events/event-kinds.ts";
 import type { RoomView } from "../events/room-view.ts";
-import type { Follower, ListChanges } from "../interface.ts";
+import type { Follower } from "../interface.ts";
 import { isUploading, type Outbox, type OutgoingMessage } from "../sending/outbox.ts";
 import { relationTo } from "../sending/outgoing-content.ts";
 import type { RoomChange } from "../session/changes.ts";
@@ -19,7 +20,7 @@ import type { RelationLookup } from "./relation-lookup.ts";
 import { rowChanges } from "./row-changes.ts";
 
 interface RowsFollower {
-  readonly onChanges: (changes: ListChanges<MessageItem>) => void;
+  readonly onChanges: (changes: Batch<MessageItem>) => void;
   /** What it was told last; none before the first time. */
   rows: readonly MessageItem[] | undefined;
 }

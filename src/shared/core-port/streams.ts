@@ -1,4 +1,4 @@
-import type { ListDiff } from "../list-diff.ts";
+import type { Batch } from "../list-diff.ts";
 import type { TimelineKey } from "../timeline-key.ts";
 import type { Account, ClosingKind } from "./account.ts";
 import type {
@@ -23,8 +23,6 @@ import type {
 } from "./people.ts";
 import type { FileNews, PinnedList, RoomPins, ThreadEntry } from "./reading.ts";
 import type { Rail, RoomUnread, SpaceTree, UnreadRoom } from "./rooms.ts";
-
-type Batch<Row> = readonly ListDiff<Row>[];
 
 /** Everything that the page can follow: each stream's arguments and what one item of it is. */
 interface Streams {

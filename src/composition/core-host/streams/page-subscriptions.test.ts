@@ -1,5 +1,4 @@
 import { describe, expect, it } from "vitest";
-import type { ListChange } from "../../../matrix-core/interface.ts";
 import { STREAMS, type StreamName } from "../../../shared/core-port/streams.ts";
 import { runCoreHost, runSignedIn, turns } from "../../../testing/core-host-run.ts";
 
@@ -49,22 +48,5 @@ describe("the streams of the core port", () => {
     core.tells("threadList", "followThreads", []);
     expect([threads.items, threads.end]).toEqual([[], undefined]);
     expect(core.calls.at(-1)).toBe("threadList.close");
-  });
-
-  it.each<[ListChange<unknown>, string]>([
-    [{ kind: "PushFront", values: ["a", "b"] }, "a PushFront change carries 2 values, not one"],
-    [{ kind: "Set", values: [] }, "a Set change carries no index or length"],
-    [{ kind: "Insert", index: 1, values: [] }, "a Insert change carries 0 values, not one"],
-    [{ kind: "Truncate" }, "a Truncate change carries no index or length"],
-  ])("refuse the whole batch of a bad change: %o", async (bad, message) => {
-    const { core, page } = await runSignedIn();
-    const [list, other] = [page.follow("directMessages"), page.follow("ownProfile")];
-    await turns();
-    core.tells("session", "followRoomList", []);
-    core.tells("session", "followRoomList", [{ kind: "Clear" }, bad as ListChange<never>]);
-    core.tells("session", "followRoomList", [{ kind: "Clear" }]);
-    expect(list.items).toEqual([[]]);
-    expect(list.end).toEqual({ kind: "Failed", message });
-    expect(other.end).toBeUndefined();
   });
 });

@@ -1,15 +1,12 @@
-import type { CoreSession, Follower, ListChanges, RoomListName } from "../../../matrix-core/interface.ts";
-import { listedRoom } from "../../../shared/core-port/listed-room.ts";
-import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
+import type { CoreSession, Follower, RoomListName } from "../../../matrix-core/interface.ts";
 import type { STREAMS, StreamArgs, StreamItem, StreamName } from "../../../shared/core-port/streams.ts";
-import { listDiffer, withRows } from "../../../shared/list-diff.ts";
+import { listDiffer } from "../../../shared/list-diff.ts";
 import { fromEncryptionNotice, fromRecoveryStep, fromVerificationStage } from "../encryption/encryption-records.ts";
 import type { VerificationHolder } from "../encryption/verification-holder.ts";
 import type { ListingHolder } from "../rooms/listing-holder.ts";
 import { fromOwnStatus } from "../rooms/own-status.ts";
 import type { RailHolder } from "../rooms/rail-holder.ts";
 import type { TimelineHolder } from "../timeline/timeline-holder.ts";
-import { fromBindingDiffs } from "./list-changes.ts";
 
 /** Where one subscription's items go. */
 export interface StreamSink<Item = unknown> {
@@ -57,12 +54,7 @@ function handOn<Value, Item>(sink: StreamSink<Item>, convert: (value: Value) => 
 const roomList =
   (list: RoomListName) =>
   (session: CoreSession, sink: StreamSink<StreamItem<"roomsByName">>): Follower =>
-    session.followRoomList(
-      list,
-      handOn<ListChanges<RoomSummary>, StreamItem<"roomsByName">>(sink, (changes) =>
-        withRows(fromBindingDiffs(changes), listedRoom),
-      ),
-    );
+    session.followRoomList(list, sink.item);
 
 /** How each stream is followed in the Matrix core. */
 const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
@@ -78,7 +70,7 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   statusRefusals: (session, sink) => session.followStatusRefusals(sink.item),
   presence: (session, sink) => session.followPresence(sink.item),
   timeline: (session, sink, { timelines }, key, aroundEventId) =>
-    timelines.follow(session, key, aroundEventId, { rows: handOn(sink, fromBindingDiffs), end: sink.end }),
+    timelines.follow(session, key, aroundEventId, { rows: sink.item, end: sink.end }),
   typing: (session, sink, _, roomId) => session.followTyping(roomId, sink.item),
   roomUnread: (session, sink, _, roomId) => session.followRoomUnread(roomId, sink.item),
   inboxUnread: (session, sink) => session.followInboxUnread(handOn(sink, listDiffer())),

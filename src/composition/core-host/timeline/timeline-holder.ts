@@ -1,7 +1,8 @@
-import type { CoreComposer, CoreSession, CoreTimeline, Follower, ListChanges } from "../../../matrix-core/interface.ts";
+import type { CoreComposer, CoreSession, CoreTimeline, Follower } from "../../../matrix-core/interface.ts";
 import type { CoreError } from "../../../shared/core-error.ts";
 import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { Batch } from "../../../shared/list-diff.ts";
 import { Logger } from "../../../shared/log.ts";
 import { isThread, sameTimeline, type TimelineKey } from "../../../shared/timeline-key.ts";
 import type { PendingWork } from "../pending-work.ts";
@@ -11,7 +12,7 @@ const logger = new Logger("composition/core-host/timeline/timeline-holder");
 
 /** Where a timeline's changes go. `end` tells that the core host has stopped following it. */
 interface TimelineSink {
-  rows(changes: ListChanges<MessageItem>): void;
+  rows(changes: Batch<MessageItem>): void;
   end(): void;
 }
 
