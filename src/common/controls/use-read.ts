@@ -14,6 +14,8 @@ export function useRead<Reader, Subject extends readonly (string | undefined)[],
   const [answer, setAnswer] = useState<{ readonly subject: string; readonly value: Value }>();
   const key = JSON.stringify(subject);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies(subject): its key stands for it: owners write the list anew at every drawing.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(version): another version is read again.
   useEffect(() => {
     let isCurrent = true;
     void read(reader, ...subject).then((value) => {

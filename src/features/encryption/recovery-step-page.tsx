@@ -47,7 +47,9 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
   const buttonRow = useRef<HTMLDivElement>(null);
   const verificationPlace = useRef<HTMLDivElement>(null);
   const isVerifying = ownVerification !== undefined;
-  // The page before this one took the focus with it, as a verification does that ends and the button that led to it.
+  // The page before this one took the focus with it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(isVerifying): a verification that ends takes the focus with it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(refusal): so does the button that led to it.
   useEffect(() => {
     const { activeElement, body } = document;
     const isLost = activeElement === body || activeElement === verificationPlace.current;

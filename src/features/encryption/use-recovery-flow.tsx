@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, use, useEffect, useState } from "react";
 import type { ConfirmationQuestion } from "../../common/controls/dialogs/confirmation-dialog.tsx";
 import { useDialogLayer } from "../../common/controls/dialogs/use-dialog-layer.ts";
+import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
 import { signedInUser } from "../../common/core/signed-in-user.ts";
 import type { System } from "../../common/core/system.ts";
@@ -69,7 +70,9 @@ export function RecoveryHost({ core, system, children }: RecoveryHostProps) {
   const showKey = (recoveryKey: string): void => setMade({ recoveryKey, reader });
   const reset = useIdentityReset(core, system, showKey);
   if (made && made.reader !== reader) setMade(undefined);
-  useEffect(() => reset.forget, [session]);
+  const forgetReset = useLatest(reset.forget);
+  // biome-ignore lint/correctness/useExhaustiveDependencies(session): what the reset asks goes with its session.
+  useEffect(() => forgetReset, [forgetReset, session]);
   // The reader may say so while their session waits for a new sign-in.
   useEffect(() => {
     if (!isSaved || session === undefined) return;

@@ -17,7 +17,9 @@ interface CardFootProps {
 /** The end of a sign-in card: the button that submits it, how that goes, and what else the reader can do. */
 export function CardFoot({ label, canSubmit, stage, problem, notice, onCancel, actions = [] }: CardFootProps) {
   const foot = useRef<HTMLDivElement>(null);
-  // In a low window the lines come below its edge, and so does the button when the password is asked for.
+  // In a low window the foot comes below its edge, first when the password is asked for.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(stage): its line comes below the edge too.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(problem): the same.
   useEffect(() => {
     foot.current?.scrollIntoView({ block: "nearest" });
   }, [stage, problem]);

@@ -94,6 +94,7 @@ export function FloatingCard({
     element.style.left = `${left}px`;
     element.style.top = `${top}px`;
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies(place): another anchor is another place for the card.
   useLayoutEffect(() => {
     openerBefore.current = undefined;
     put();

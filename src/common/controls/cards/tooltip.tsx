@@ -153,7 +153,7 @@ interface TooltipCardProps extends TooltipWords {
 function TooltipCard({ id, text, lead, placement, target }: TooltipCardProps) {
   const card = useRef<HTMLDivElement>(null);
 
-  // The words count: a longer text makes another card to place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(text): a longer text makes another card to place.
   useLayoutEffect(() => {
     const element = card.current;
     if (!element) return;

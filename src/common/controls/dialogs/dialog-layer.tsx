@@ -105,7 +105,7 @@ function useQuestions(reader: string | undefined) {
     [reader],
   );
 
-  // The questions go with the reader.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(reader): the questions go with the reader.
   useEffect(() => {
     const answers = openAnswers.current;
     return () => {

@@ -59,7 +59,7 @@ export function CompletionCard({ kind, query, standing, ...rows }: CompletionCar
     element.style.top = `${top}px`;
     element.style.maxHeight = `${height}px`;
   });
-  // Other rows make another card to place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(rows.rows): other rows make another card to place.
   useLayoutEffect(() => place(), [rows.rows]);
   useEffect(() => {
     const moved = ({ target }: Event): void => {

@@ -33,6 +33,7 @@ export function useCaretInsert(
 ): (text: string) => void {
   const pending = useRef<number>(undefined);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies(value): the caret can stand in the new text only once the field has it.
   useLayoutEffect(() => {
     const caret = pending.current;
     if (caret === undefined || !field.current) return;

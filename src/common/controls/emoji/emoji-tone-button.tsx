@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type Ref, useEffect, useRef } from "react";
+import { type KeyboardEvent, type Ref, useEffect, useEffectEvent, useRef } from "react";
 import { SKIN_TONES, type SkinTone } from "../../../shared/core-port/emoji.ts";
 import { FOCUS_AWAY } from "../buttons/focus-away.ts";
 import { Tooltip } from "../cards/tooltip.tsx";
@@ -52,9 +52,10 @@ function ToneChoices({ tone, onChoose }: ToneChoicesProps) {
   const choices = () => [...(group.current?.querySelectorAll("button") ?? [])];
 
   // Opened by the keyboard, the choices take the focus from their button; else the search field keeps it.
-  useEffect(() => {
+  const opened = useEffectEvent(() => {
     if (document.activeElement instanceof HTMLButtonElement) choices()[SKIN_TONES.indexOf(tone ?? "Default")]?.focus();
-  }, []);
+  });
+  useEffect(() => opened(), []);
 
   const answerKey = (event: KeyboardEvent): void => {
     keepPress(event);

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { EmojiEntry, EmojiSection, SkinTone } from "../../../shared/core-port/emoji.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
@@ -85,18 +85,21 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
     );
   };
 
-  useEffect(() => {
+  const opened = useEffectEvent(() => {
     const isOpen = choices.next();
     read().catch((error: unknown) => {
       logger.warn("the emoji picker's emoji could not be read", { error });
       if (isOpen()) toast({ kind: "Failure", text: "The emoji could not be loaded." });
     });
+  });
+  useEffect(() => {
+    opened();
     return () => {
       readings.end();
       searches.end();
       choices.end();
     };
-  }, [core]);
+  }, [readings, searches, choices]);
 
   const changeSearch = (text: string): void => {
     setSearch(text);

@@ -17,6 +17,7 @@ export function useListScrolling(grid: EmojiGrid): ListScrolling {
   const scroller = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState({ top: 0, isAsked: false });
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies(grid): a list that was shorter could not stand there yet.
   useLayoutEffect(() => {
     if (place.isAsked && scroller.current) scroller.current.scrollTop = place.top;
   }, [place, grid]);

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { classNames } from "../class-names.ts";
 import { Glyph } from "../glyphs/glyph.tsx";
 import styles from "./avatar-face.module.css";
@@ -52,15 +52,15 @@ export function AvatarFace({ content, size, shape, cut, className }: AvatarFaceP
   const isShown = kind === "Opaque" || kind === "Transparent";
   const isPreviewed = kind === "Loading" && previewUrl !== undefined;
 
-  const read = () => {
+  const read = useCallback(() => {
     if (!pictureUrl || !picture.current) return;
     setLoaded({ url: pictureUrl, kind: opacityOf(picture.current, pictureUrl) });
-  };
+  }, [pictureUrl]);
 
   // A picture that the page has drawn before is there at once: no initials flash up before it.
   useLayoutEffect(() => {
     if (picture.current?.complete && picture.current.naturalWidth > 0) read();
-  }, [pictureUrl]);
+  }, [read]);
 
   return (
     <div

@@ -18,6 +18,7 @@ export function usePersonCard(
 ): PersonCard | undefined {
   const [card, setCard] = useState<PersonCard>();
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies(showing): the card is read again with what its owner shows.
   useEffect(() => {
     let isCurrent = true;
     core.personCard(userId, roomId).then(

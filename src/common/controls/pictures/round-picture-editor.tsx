@@ -60,6 +60,7 @@ function shownUrlOf(choice: PictureChoice, savedUrl: string | undefined): string
 /** A file that is still being read no longer counts once the owner has another choice. */
 function useEditorPicking(core: EditorProps["core"], urls: ObjectUrls, picture: PictureChoice) {
   const picking = usePicturePicking(core, urls);
+  // biome-ignore lint/correctness/useExhaustiveDependencies(picture): a file that is still being read no longer counts then.
   useEffect(() => picking.forget, [picking, picture]);
   return picking;
 }

@@ -11,6 +11,7 @@ const ROWS_AT_A_TIME = 60;
 export function useGrowingRows(list: unknown, scroller: RefObject<HTMLElement | null>) {
   const [drawn, setDrawn] = useState({ list, count: ROWS_AT_A_TIME });
   const count = drawn.list === list ? drawn.count : ROWS_AT_A_TIME;
+  // biome-ignore lint/correctness/useExhaustiveDependencies(list): each list is read from its top.
   useEffect(() => {
     if (scroller.current) scroller.current.scrollTop = 0;
   }, [list, scroller]);

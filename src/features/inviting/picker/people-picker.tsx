@@ -41,7 +41,7 @@ export function PeoplePicker({ picker, listHeight, searchRef, besideSearch, onDo
   const rowId = (userId: UserId): string => `${id}${userId}`;
   const lastPicked = chips.at(-1)?.person.userId;
 
-  // The words stand behind the last chip.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(lastPicked): the words stand behind the last chip.
   useEffect(() => {
     if (frame.current) frame.current.scrollTop = frame.current.scrollHeight;
   }, [lastPicked]);

@@ -42,6 +42,7 @@ function useSpaceProfile(
   saves: number,
 ): SpaceProfile | undefined {
   const [read, setRead] = useState<{ readonly spaceId: SpaceId; readonly profile: SpaceProfile }>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies(saves): a save changes what is read.
   useEffect(() => {
     if (target.kind === "Main") return;
     const { spaceId } = target.space;

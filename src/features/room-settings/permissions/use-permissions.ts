@@ -87,7 +87,7 @@ export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissio
   const late = useStore(lateWrites);
   const isShown = useIsShown();
 
-  // A late write makes the page read again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(late): a late write changes what is read.
   useEffect(() => {
     let isCurrent = true;
     readPermissions(core, roomId).then(

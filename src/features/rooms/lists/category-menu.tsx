@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useEffectEvent } from "react";
 import type { CardAnchor } from "../../../common/controls/cards/placing.ts";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
 import { menuItem } from "../../../common/controls/menus/menu-entries.ts";
@@ -24,8 +24,9 @@ interface CategoryMenuProps {
 export function CategoryMenu({ core, spaceId, open, onCreateChannel, onClose }: CategoryMenuProps) {
   const rights = useSpaceRights(core, spaceId);
   const isEmpty = rights !== "Reading" && !rights.mayAddRooms;
+  const close = useEffectEvent(onClose);
   useEffect(() => {
-    if (isEmpty) onClose();
+    if (isEmpty) close();
   }, [isEmpty]);
   if (isEmpty) return null;
   const { category, anchor } = open;

@@ -75,6 +75,8 @@ export function useSubsectionScroll(
     }
     follow(pane);
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies(section): each section is shown from its top.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(landing): a search can lead to another place of the same section.
   useLayoutEffect(() => show(), [section, landing]);
 
   const measure = useEffectEvent((pane: HTMLElement, box: Element) => {
@@ -91,6 +93,9 @@ export function useSubsectionScroll(
     follow(pane);
   });
   const hasSubsections = subsections.length > 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies(section): it has headings of its own to measure.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(landing): another place may need another room under the section.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(lift): the same.
   useEffect(() => {
     const [pane, box] = [scroller.current, roomBox.current];
     if (!hasSubsections || !pane || !box?.parentElement) return;

@@ -74,12 +74,13 @@ function ClosingWhenOut({ core, asked, onOut }: { core: Core; asked: AskedSettin
   const close = useLatest(onOut);
   const rail = useStore(core.rail);
   const list = useStore<unknown>(spaceId === undefined ? core.roomsByName : core.spaceTree(spaceId));
-  // Whichever list changes, the room may be gone from it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(rail): the room may be gone from it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(list): the same.
   useEffect(() => {
     core.roomCapabilities(roomId).catch((error) => {
       if (error instanceof CoreError && error.kind === "NotFound") close();
     });
-  }, [core, roomId, rail, list]);
+  }, [core, roomId, close, rail, list]);
   return null;
 }
 

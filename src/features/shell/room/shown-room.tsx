@@ -57,6 +57,7 @@ export function ShownRoom(props: ShownRoomProps) {
   const chosen = useEffectEvent(() => {
     if (props.choice.isAgain && panelFills) putPanelAside();
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies(props.choice): a room can be chosen again while it is open.
   useLayoutEffect(() => chosen(), [props.choice]);
   useEffect(() => {
     reading.roomCovered.set(panelFills);

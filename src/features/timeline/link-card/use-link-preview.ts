@@ -33,6 +33,7 @@ export function useLinkPreview(
     }
   }, [core, timelineKey, itemId, link, isWanted, asks]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies(contentRevision): an edited message may have another preview.
   useEffect(() => {
     void ask();
     return asks.end;

@@ -120,6 +120,7 @@ export function useRequestedJump(
   const request = useStore(jumps);
   const isOurs = request !== undefined && key !== undefined && sameTimeline(request, key);
   const roomId = key?.roomId;
+  // biome-ignore lint/correctness/useExhaustiveDependencies(request): a second one to the same message is a jump too.
   useEffect(() => {
     if (!isOurs || roomId === undefined) return;
     const timer = setTimeout(() => {

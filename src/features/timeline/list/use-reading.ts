@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { metricsOf } from "../../../common/controls/focus/scroll-metrics.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
@@ -39,14 +39,14 @@ export function useReading(options: ReadingOptions): Reading {
   const [unseen] = useState(() => new ValueStore<UnseenState>(UNSEEN_AT_OPENING));
   const last = useRef<readonly MessageItem[]>([]);
   const newestReported = useRef<ItemId>(undefined);
-  const send = (event: UnseenEvent): void => unseen.set(nextUnseen(unseen.snapshot(), event));
+  const send = useCallback((event: UnseenEvent) => unseen.set(nextUnseen(unseen.snapshot(), event)), [unseen]);
 
   useLayoutEffect(() => {
     // What could not be sent comes with its room, and says nothing of those who open it.
     const underWay = rows.filter(({ sendState }) => sendState !== "Failed");
     if (hasJustSent(underWay, last.current)) send({ kind: "Done" });
     last.current = rows;
-  }, [rows]);
+  }, [rows, send]);
 
   const reported = useLatest(() => {
     const scroller = options.scroller.current;
@@ -66,10 +66,11 @@ export function useReading(options: ReadingOptions): Reading {
     timeline.newestSeen(newest);
   });
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies(active): who comes back to the window sees what stands there.
   useEffect(() => {
     if (unread) send({ kind: "Told", unread });
     reported();
-  }, [unread, active]);
+  }, [unread, active, reported, send]);
 
   const markRead = useLatest(async () => {
     const { run } = unseen.snapshot();
