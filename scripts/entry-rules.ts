@@ -4,7 +4,7 @@ import { dirname, resolve } from "node:path";
 import { IMPORT } from "./import-rules.ts";
 
 /** What makes the stored entries of the rooms, and what says how that is stored which they are made from. */
-const MAKERS = ["rooms/room-book", "attention/room-attention", "storage/room-store", "storage/session-tables"];
+const MAKERS = ["rooms/entry-maker", "attention/room-attention", "storage/room-store", "storage/session-tables"];
 
 /** The files that make the rooms' entries, with all that they use. */
 export function entryMakers(): readonly string[] {

@@ -4,7 +4,7 @@ import type { Follower } from "../interface.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomBook } from "./room-book.ts";
-import { isJoinedSpace } from "./room-book.ts";
+import { isJoinedSpace } from "./room-entry.ts";
 import type { SpaceDirectory } from "./space-tree.ts";
 
 const log = new Logger("matrix-core/rooms/channel-joins");

@@ -3,7 +3,7 @@ import { watchAttention } from "../attention/room-attention.ts";
 import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
-import { ChangeFeed } from "../session/changes.ts";
+import { ChangeFeed, changesOf } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
@@ -378,6 +378,8 @@ test("a step that is taken back leaves the rooms as they were, and comes through
   await expect(sync(answer, direct(ADA))).rejects.toThrow("the disk is full");
   expect(summary()).toMatchObject({ isDm: false, unreadMessages: 0 });
   stop();
+  // Another one can get through before the homeserver tells the same again.
+  context.changes.step(context.database, () => changesOf());
   await sync(answer, direct(ADA));
   expect(summary()).toMatchObject({ isDm: true, unreadMessages: 1 });
   const again = openRoomBook(context, watchAttention(context));

@@ -36,3 +36,8 @@ export interface SpaceChild {
   /** The space asks its members to join it. */
   readonly isSuggested: boolean;
 }
+
+/** Entries as they are from now on, by their rooms; none for a room that the reader is no longer in, nor invited to. */
+export type NewEntries = ReadonlyMap<string, RoomEntry | undefined>;
+
+export const isJoinedSpace = (entry: RoomEntry): boolean => entry.membership === "join" && entry.summary.isSpace;

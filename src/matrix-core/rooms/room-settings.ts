@@ -13,8 +13,8 @@ import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
 import { knowMembers } from "./inviting.ts";
 import type { membershipOperations } from "./membership.ts";
-import { isJoinedSpace, type RoomBook } from "./room-book.ts";
-import type { RoomEntry } from "./room-entry.ts";
+import type { RoomBook } from "./room-book.ts";
+import { isJoinedSpace, type RoomEntry } from "./room-entry.ts";
 
 const log = new Logger("matrix-core/rooms/room-settings");
 

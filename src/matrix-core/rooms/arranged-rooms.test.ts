@@ -1,0 +1,63 @@
+import { expect, test } from "vitest";
+import { ArrangedRooms } from "./arranged-rooms.ts";
+import type { NewEntries, RoomEntry } from "./room-entry.ts";
+
+const room = (roomId: string, more: Partial<RoomEntry> = {}): RoomEntry =>
+  ({ membership: "join", isClosed: false, summary: { roomId, displayName: roomId }, ...more }) as RoomEntry;
+const space = (roomId: string, ...children: readonly string[]): RoomEntry =>
+  room(roomId, {
+    summary: { roomId, displayName: roomId, isSpace: true } as RoomEntry["summary"],
+    children: children.map((child) => ({ roomId: child, via: ["t"], isSuggested: false })),
+  });
+const entries = (...list: readonly RoomEntry[]): NewEntries => new Map(list.map((one) => [one.summary.roomId, one]));
+
+function arrangedOf(...list: readonly RoomEntry[]) {
+  const arranged = new ArrangedRooms([]);
+  arranged.take(entries(...list));
+  const ids = (holds: (entry: RoomEntry) => boolean): string[] =>
+    [...arranged.entries].flatMap(([roomId, entry]) => (holds(entry) ? [roomId] : []));
+  return { arranged, hidden: () => ids((entry) => entry.isReplaced || entry.isClosed) };
+}
+
+test("a room that went on in another one is listed only while the reader looks at it, or is not in the new one", () => {
+  const old = room("old", { successor: "new" });
+  const { arranged, hidden } = arrangedOf(old, room("new", { predecessor: "old" }));
+  expect(hidden()).toEqual(["old"]);
+  arranged.revisit("old");
+  arranged.take(entries({ ...old, lastActivity: 1 }));
+  expect(hidden()).toEqual([]);
+  arranged.goOnIn("new");
+  expect(hidden()).toEqual(["old"]);
+  const { changes } = arranged.take(new Map([["new", undefined]]));
+  expect(changes.map(({ before, after }) => [before?.summary.roomId, after?.isReplaced])).toEqual([
+    ["new", undefined],
+    ["old", false],
+  ]);
+});
+
+test("a closed conversation that is opened again stays through what is said about it, until it is closed once more", () => {
+  const closed = room("chat", { isClosed: true });
+  const { arranged, hidden } = arrangedOf(closed);
+  arranged.revisit("chat");
+  arranged.take(entries(closed));
+  expect(hidden()).toEqual([]);
+  arranged.closeAgain("chat");
+  arranged.take(entries(closed));
+  expect(hidden()).toEqual(["chat"]);
+});
+
+test("a category that the reader is not in gives its channels their place once it is known, and is told once", () => {
+  const { arranged } = arrangedOf(space("space", "category"), room("channel"));
+  expect(arranged.entries.get("channel")?.isInSpace).toBe(false);
+  const category = {
+    spaceId: "category",
+    displayName: "Category",
+    children: space("category", "channel").children ?? [],
+  };
+  expect(arranged.learnSpaces([category])).toMatchObject({
+    changes: [{ after: { summary: { roomId: "channel" }, isInSpace: true } }],
+    spacesChanged: true,
+  });
+  expect(arranged.map.places.get("channel")).toMatchObject({ spaceId: "space", categoryName: "Category" });
+  expect(arranged.learnSpaces([category])).toBeUndefined();
+});
