@@ -1,7 +1,6 @@
 import type { Alert, CoreVersion } from "../shared/core-host-messages.ts";
 import type { ResumeWay, SignInWay, SyncState } from "../shared/core-port/account.ts";
 import type {
-  CommandRefusal,
   CompletionList,
   CompletionRow,
   ComposerFile,
@@ -15,47 +14,23 @@ import type {
   RecoveryStatus,
   RecoveryStep,
   ResetConfirmation,
-  SignOutRoute,
-  VerificationLine,
   VerificationStage,
 } from "../shared/core-port/encryption.ts";
 import type { EventId, FlowId, ItemId, RoomId, SpaceId, UserId } from "../shared/core-port/identifiers.ts";
 import type { ListedRoom } from "../shared/core-port/listed-room.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import type {
-  Face,
   Friend,
   MemberGroups,
   OwnProfile,
   OwnStatus,
-  PanelLine,
   PersonPresence,
   StatusRefusal,
   TypingPerson,
 } from "../shared/core-port/people.ts";
-import type {
-  FileNews,
-  PinnedList,
-  RoomFilePage,
-  RoomPins,
-  SearchFilters,
-  SearchResults,
-  SearchSort,
-  ThreadEntry,
-} from "../shared/core-port/reading.ts";
+import type { FileNews, PinnedList, RoomFilePage, RoomPins, ThreadEntry } from "../shared/core-port/reading.ts";
 import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../shared/core-port/requests.ts";
-import type {
-  InviteCandidate,
-  Place,
-  Rail,
-  RememberedPlaces,
-  RoomMode,
-  RoomUnread,
-  SpaceTree,
-  SwitchEntry,
-  SwitchResults,
-  UnreadRoom,
-} from "../shared/core-port/rooms.ts";
+import type { Rail, RoomUnread, SpaceTree, UnreadRoom } from "../shared/core-port/rooms.ts";
 import type { Receiver } from "../shared/core-port/route.ts";
 import type { LookMarks, LookSettings, RoomsPlacement } from "../shared/core-port/settings.ts";
 import type { Batch } from "../shared/list-diff.ts";
@@ -108,17 +83,6 @@ type AnsweringWithin<To extends "timeline" | "composer"> = {
   [Name in RequestName as HandedTo<To, Name>]: (...args: WithoutKey<RequestArgs<Name>>) => Outcome<Name>;
 };
 
-type FieldOf<Union> = Union extends unknown ? keyof Union : never;
-type ValueOf<Union, Field> = Union extends unknown ? (Field extends keyof Union ? Union[Field] : never) : never;
-
-/**
- * A record of several kinds as the core gives it: with any of the kinds' fields. The core host checks that those of its
- * kind are there.
- */
-export type Loose<Union extends { readonly kind: string }> = { readonly kind: Union["kind"] } & {
-  readonly [Field in Exclude<FieldOf<Union>, "kind">]?: ValueOf<Union, Field> | undefined;
-};
-
 export interface CoreApp extends Answering<"app"> {
   /**
    * The stored session, or nothing. Kind "SessionLost" when it is there but never of use again; any other kind when it
@@ -135,9 +99,6 @@ export interface CoreApp extends Answering<"app"> {
   startOAuthResume(): Promise<BrowserLogin>;
   /** Signs the session out on the server and here; gives whether the server confirmed it. */
   signOut(session: CoreSession): Promise<boolean>;
-  rememberedPlaces(): Promise<Omit<RememberedPlaces, "shown"> & { readonly shown: Loose<Place> }>;
-  rememberPlace(place: Place): Promise<void>;
-  rememberRoom(place: Place, roomId: RoomId): Promise<void>;
   /** Kind "Store" when it holds for this run only. */
   setRoomsPlacement(placement: RoomsPlacement): Promise<void>;
   /** Makes every network call under way fail at once, but for the key backup's. */
@@ -166,16 +127,6 @@ export type SessionState =
 
 /** The room lists by the names under which the core follows them. */
 export type RoomListName = "RoomsByName" | "DirectMessages" | "Conversations" | "Rooms" | "Invitations";
-
-export type CoreOwnStatus = Omit<OwnStatus, "panelLine"> & { readonly panelLine: Loose<PanelLine> };
-
-export type CoreEncryptionNotice = Omit<EncryptionNotice, "verification"> & {
-  readonly verification?: Loose<VerificationLine> | undefined;
-};
-
-export type CoreInviteCandidate = Loose<InviteCandidate> & Face & { readonly displayName: string };
-
-export type CoreSwitchResults = Omit<SwitchResults, "entries"> & { readonly entries: readonly Loose<SwitchEntry>[] };
 
 export interface CoreSession extends Answering<"session"> {
   userId(): UserId;
@@ -207,7 +158,7 @@ export interface CoreSession extends Answering<"session"> {
   followRail(placement: RoomsPlacement, onRail: (rail: Rail) => void): Follower;
   followSpace(spaceId: SpaceId, onTree: (tree: SpaceTree) => void): Follower;
   followOwnProfile(onProfile: (profile: OwnProfile) => void): Follower;
-  followOwnStatus(onStatus: (status: CoreOwnStatus) => void): Follower;
+  followOwnStatus(onStatus: (status: OwnStatus) => void): Follower;
   followStatusRefusals(onRefusal: (refusal: StatusRefusal) => void): Follower;
   followPresence(onPresence: (presence: PersonPresence) => void): Follower;
   followTyping(roomId: RoomId, onTyping: (people: readonly TypingPerson[]) => void): Follower;
@@ -221,9 +172,9 @@ export interface CoreSession extends Answering<"session"> {
   followPinned(roomId: RoomId, onPinned: (pinned: PinnedList) => void): Follower;
   followNewFiles(roomId: RoomId, onNews: (news: FileNews) => void): Follower;
   followDeletions(onDeletions: (eventIds: readonly EventId[]) => void): Follower;
-  followNotice(onNotice: (notice: CoreEncryptionNotice) => void): Follower;
+  followNotice(onNotice: (notice: EncryptionNotice) => void): Follower;
   followRecovery(onStatus: (status: RecoveryStatus) => void): Follower;
-  followRecoveryStep(onStep: (step: Loose<RecoveryStep>) => void): Follower;
+  followRecoveryStep(onStep: (step: RecoveryStep) => void): Follower;
   followIncoming(onRequest: (request: IncomingRequest) => void): Follower;
 
   openTimeline(roomId: RoomId, aroundEventId?: EventId): Promise<CoreTimeline>;
@@ -236,31 +187,11 @@ export interface CoreSession extends Answering<"session"> {
   acceptRequest(flowId: FlowId): Promise<CoreVerification>;
   verifyPerson(userId: UserId): Promise<CoreVerification>;
   resetIdentity(): Promise<CoreIdentityReset>;
-  deviceSignOutRoute(deviceId: string): Promise<Loose<SignOutRoute>>;
-
-  /** An absent mode returns the room to the default. */
-  setRoomMode(roomId: RoomId, mode: RoomMode | undefined): Promise<void>;
-  createChannel(spaceId: SpaceId, name: string, invitedOnly: boolean, categoryId?: SpaceId): Promise<RoomId>;
-  inviteCandidates(roomId: RoomId): Promise<readonly CoreInviteCandidate[]>;
-  peopleToAdd(roomId?: RoomId): Promise<readonly CoreInviteCandidate[]>;
-  switchResults(text: string): Promise<CoreSwitchResults>;
-  previousChannels(): Promise<readonly Loose<SwitchEntry>[]>;
-  searchMessages(
-    place: Place,
-    roomId: RoomId,
-    words: string,
-    filters: SearchFilters,
-    sort: SearchSort,
-  ): Promise<SearchResults>;
 }
 
 /** An open timeline of a room or thread. */
 export interface CoreTimeline extends AnsweringWithin<"timeline"> {
   followRows(onChanges: (changes: Batch<MessageItem>) => void): Follower;
-  /** Loads older rows; gives whether the timeline's start is reached. */
-  paginateBackwards(count: number): Promise<boolean>;
-  /** Loads newer rows; gives whether the room's newest event is reached. */
-  paginateForwards(count: number): Promise<boolean>;
   /** The reader sees this row, the newest one that they have. */
   seen(itemId: ItemId): void;
   picture(itemId: ItemId, width: number, height: number): Promise<Uint8Array>;
@@ -275,22 +206,10 @@ export interface CoreTimeline extends AnsweringWithin<"timeline"> {
   close(): Promise<void>;
 }
 
-export type CoreSendOutcome = Omit<Loose<SendOutcome>, "reason"> & {
-  /** Why a command was refused. */
-  readonly reason?: CommandRefusal | undefined;
-  /** Why the person is to be moderated, in the reader's words. */
-  readonly moderationReason?: string | undefined;
-};
-
-export type CoreFilesOutcome = Omit<Loose<FilesOutcome>, "error"> & {
-  readonly errorKind?: string | undefined;
-  readonly errorMessage?: string | undefined;
-};
-
 /** The message box of an open timeline. */
 export interface CoreComposer extends AnsweringWithin<"composer"> {
-  send(markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome>;
-  sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<CoreFilesOutcome>;
+  send(markdown: string, reply?: ReplyTarget): Promise<SendOutcome>;
+  sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<FilesOutcome>;
   retry(itemId: ItemId): Promise<void>;
   /** Removes a message that was not sent. */
   cancel(itemId: ItemId): Promise<void>;
@@ -299,9 +218,7 @@ export interface CoreComposer extends AnsweringWithin<"composer"> {
   /** The text kept for the box, possibly empty. */
   draft(): Promise<string>;
   keepDraft(markdown: string): void;
-  complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly Loose<CompletionRow>[]>;
-  completeBanned(query: string): Promise<readonly Loose<CompletionRow>[]>;
-  completeOthers(query: string): Promise<readonly Loose<CompletionRow>[]>;
+  complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly CompletionRow[]>;
 }
 
 export interface CoreThreadList {
@@ -321,7 +238,7 @@ export interface CoreRoomFiles {
 
 export interface CoreVerification {
   /** Closing the follower ends the core's hold of the verification; cancel it before. */
-  followStages(onStage: (stage: Loose<VerificationStage>) => void): Follower;
+  followStages(onStage: (stage: VerificationStage) => void): Follower;
   /** The compared emoji match. */
   confirm(): Promise<void>;
   decline(): Promise<void>;
@@ -330,7 +247,7 @@ export interface CoreVerification {
 }
 
 export interface CoreIdentityReset {
-  confirmation(): Loose<ResetConfirmation>;
+  confirmation(): ResetConfirmation;
   /** Gives the new recovery key. After kind "WrongPassword" or "NotApproved" it can be tried again. */
   finish(password?: string): Promise<string>;
   cancel(): Promise<void>;

@@ -3,7 +3,7 @@ import type { CommandRefusal } from "../../shared/core-port/composing.ts";
 import type { ComposerCommand } from "../../shared/slash-commands.ts";
 import { refusalText } from "./command-words.ts";
 
-test.each<[ComposerCommand, CommandRefusal, string]>([
+test.each<[ComposerCommand, CommandRefusal["reason"], string]>([
   ["Me", "NeedsText", "/me needs a text after it."],
   ["Ban", "NotAllowed", "You may not do that here."],
   ["TableFlip", "NotAllowed", "You can't use /tableflip in this room."],

@@ -47,7 +47,7 @@ test("the message box runs commands, completes words and keeps its text to itsel
     command: "Kick",
     userId: ada.userId,
     displayName: "Ada Lovelace",
-    moderationReason: "2 * too loud",
+    reason: "2 * too loud",
   });
   expect(await box.send("/unban ada lovelace")).toMatchObject({ kind: "Refused", reason: "NotInRoom" });
 
@@ -55,9 +55,9 @@ test("the message box runs commands, completes words and keeps its text to itsel
   expect(await box.complete("Members", "ro")).toEqual([{ kind: "RoomMention" }]);
   expect(await box.completeBanned("")).toEqual([]);
   expect((await box.complete("Emoji", "thumbsu"))[0]).toMatchObject({ kind: "Emoji", shortcode: "thumbsup" });
-  expect((await box.complete("Commands", "")).slice(0, 2).map((row) => row.section)).toEqual([
-    "FrequentlyUsed",
-    "FrequentlyUsed",
+  expect((await box.complete("Commands", "")).slice(0, 2)).toMatchObject([
+    { section: "FrequentlyUsed" },
+    { section: "FrequentlyUsed" },
   ]);
 
   box.keepDraft("a plan that nobody knows");

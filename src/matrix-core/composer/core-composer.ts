@@ -4,8 +4,10 @@ import type {
   CompletionList,
   CompletionRow,
   ComposerFile,
+  FilesOutcome,
   OversizedFile,
   ReplyTarget,
+  SendOutcome,
 } from "../../shared/core-port/composing.ts";
 import type { ItemId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { SendFailure } from "../../shared/core-port/messages.ts";
@@ -19,7 +21,7 @@ import {
 } from "../../shared/slash-commands.ts";
 import { answeredBy, threadRootOf } from "../events/event-kinds.ts";
 import type { RoomView } from "../events/room-view.ts";
-import type { CoreComposer, CoreFilesOutcome, CoreSendOutcome } from "../interface.ts";
+import type { CoreComposer } from "../interface.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
 import type { Outbox } from "../sending/outbox.ts";
 import {
@@ -72,13 +74,13 @@ export class Composer implements CoreComposer {
     this.#parts = parts;
   }
 
-  send(markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
+  send(markdown: string, reply?: ReplyTarget): Promise<SendOutcome> {
     const sending = this.#send(markdown, reply);
     this.#parts.drafts.sending(sending);
     return sending;
   }
 
-  async #send(markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
+  async #send(markdown: string, reply?: ReplyTarget): Promise<SendOutcome> {
     // The reader is done typing, whatever becomes of the text: a command may still ask them something, or leave the room.
     this.#parts.typingNotice.end();
     const command = commandOf(markdown);
@@ -91,12 +93,12 @@ export class Composer implements CoreComposer {
     return outcome;
   }
 
-  async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<CoreFilesOutcome> {
+  async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<FilesOutcome> {
     const { outbox, uploadLimit, view, withEmoji } = this.#parts;
     this.#parts.typingNotice.end();
-    const limit = await uploadLimit.get();
+    const limit = (await uploadLimit.get()) ?? Number.POSITIVE_INFINITY;
     const oversized = files.flatMap(({ bytes }, index): OversizedFile[] =>
-      limit !== undefined && bytes.length > limit ? [{ index, size: bytes.length }] : [],
+      bytes.length > limit ? [{ index, size: bytes.length }] : [],
     );
     if (oversized.length > 0) return { kind: "TooLarge", limit, oversized };
 
@@ -137,8 +139,7 @@ export class Composer implements CoreComposer {
     return {
       kind: "Stopped",
       index: staged.length,
-      errorKind: failure instanceof CoreError ? failure.kind : "Failed",
-      errorMessage: reasonOf(failure),
+      error: { kind: failure instanceof CoreError ? failure.kind : "Failed", message: reasonOf(failure) },
     };
   }
 
@@ -208,7 +209,7 @@ export class Composer implements CoreComposer {
     markdown: string,
     reply?: ReplyTarget,
     msgtype?: TextType,
-  ): Promise<CoreSendOutcome> {
+  ): Promise<SendOutcome> {
     const { outbox, view, withEmoji, drafts } = this.#parts;
     const place = this.#place(reply);
     const words = withEmoji(document);
@@ -221,22 +222,17 @@ export class Composer implements CoreComposer {
     return { kind: "Sent" };
   }
 
-  async #run(command: ComposerCommand, rest: string, markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
-    const refused = (reason: CommandRefusal, person?: string): CoreSendOutcome => ({
-      kind: "Refused",
-      command,
-      reason,
-      ...(person === undefined ? {} : { person }),
-    });
+  async #run(command: ComposerCommand, rest: string, markdown: string, reply?: ReplyTarget): Promise<SendOutcome> {
+    const refused = (refusal: CommandRefusal): SendOutcome => ({ kind: "Refused", command, ...refusal });
     if (isModerating(command)) return this.#moderate(command, rest, refused);
     const action = SLASH_COMMANDS[command];
     if (action.does === "Leave") return { kind: "Leave" };
     if (action.does === "MessagePerson") return this.#message(rest, refused);
-    if (!this.#parts.view.maySend) return refused("NotAllowed");
+    if (!this.#parts.view.maySend) return refused({ reason: "NotAllowed" });
     if (action.does === "SendWithGesture") {
       return this.#sendText(documentOfMarkdown(`${rest} ${action.gesture}`.trimStart()), markdown, reply);
     }
-    if (rest.trim() === "") return refused("NeedsText");
+    if (rest.trim() === "") return refused({ reason: "NeedsText" });
     const document = documentOfMarkdown(rest);
     switch (action.does) {
       case "SendAsAction":
@@ -249,45 +245,42 @@ export class Composer implements CoreComposer {
   async #moderate(
     command: ModeratingCommand,
     rest: string,
-    refused: (reason: CommandRefusal, person?: string) => CoreSendOutcome,
-  ): Promise<CoreSendOutcome> {
+    refused: (refusal: CommandRefusal) => SendOutcome,
+  ): Promise<SendOutcome> {
     const { context, view } = this.#parts;
     const { right, person: among } = SLASH_COMMANDS[command];
-    if (!view.may(right)) return refused("NotAllowed");
+    if (!view.may(right)) return refused({ reason: "NotAllowed" });
     const isForBanned = among === "Banned";
     const memberships: readonly Membership[] = isForBanned ? ["ban"] : ["join", "invite", "knock"];
     const membershipOf = (userId: string) => context.rooms.member(view.room, userId)?.membership;
     const named = personOf(rest, []);
     const isKnown = named.kind === "Found" && (command === "Ban" || membershipOf(named.userId) !== undefined);
     const person = isKnown ? named : personOf(rest, await this.#people(memberships));
-    if (person.kind === "Missing") return refused("NoPerson");
-    if (person.kind === "Unknown") return refused("NotInRoom", person.name);
-    if (person.kind === "Several") return refused("SeveralPeople", person.name);
+    if (person.kind === "Missing") return refused({ reason: "NoPerson" });
+    if (person.kind === "Unknown") return refused({ reason: "NotInRoom", person: person.name });
+    if (person.kind === "Several") return refused({ reason: "SeveralPeople", person: person.name });
     // A ban keeps people out who never came.
     const isThere = command === "Ban" || memberships.some((one) => one === membershipOf(person.userId));
     const { displayName } = view.face(person.userId);
-    if (!isThere) return refused("NotInRoom", displayName);
-    if (!isForBanned && !view.outranks(person.userId)) return refused("NotAllowed");
+    if (!isThere) return refused({ reason: "NotInRoom", person: displayName });
+    if (!isForBanned && !view.outranks(person.userId)) return refused({ reason: "NotAllowed" });
     return {
       kind: "Moderate",
       command,
       userId: person.userId,
       displayName,
-      ...(person.rest === "" ? {} : { moderationReason: plainWords(person.rest) }),
+      ...(person.rest === "" ? {} : { reason: plainWords(person.rest) }),
     };
   }
 
-  async #message(
-    rest: string,
-    refused: (reason: CommandRefusal, person?: string) => CoreSendOutcome,
-  ): Promise<CoreSendOutcome> {
+  async #message(rest: string, refused: (refusal: CommandRefusal) => SendOutcome): Promise<SendOutcome> {
     // Whoever is mentioned is known without a look at all the others.
     const isMentioned = personOf(rest, []).kind === "Found";
     const person = personOf(rest, isMentioned ? [] : await this.#people(["join", "invite"]));
-    if (person.kind === "Missing") return refused("NoPerson");
-    if (person.kind === "Unknown") return refused("NotInRoom", person.name);
-    if (person.kind === "Several") return refused("SeveralPeople", person.name);
-    if (person.rest === "") return refused("NeedsText");
+    if (person.kind === "Missing") return refused({ reason: "NoPerson" });
+    if (person.kind === "Unknown") return refused({ reason: "NotInRoom", person: person.name });
+    if (person.kind === "Several") return refused({ reason: "SeveralPeople", person: person.name });
+    if (person.rest === "") return refused({ reason: "NeedsText" });
     return { kind: "Messaged", roomId: await this.#parts.sendToPerson(person.userId, documentOfMarkdown(person.rest)) };
   }
 

@@ -25,7 +25,7 @@ test("people are offered out of what is known, and somebody unknown once the hom
   Object.assign(room.context, { loadMembers: () => loaded });
   const composer = (await room.open()).timeline.composer();
   const offered = async (query: string) =>
-    (await composer.complete("Members", query)).map((row) => row.displayName).filter((name) => name !== undefined);
+    (await composer.complete("Members", query)).flatMap((row) => (row.kind === "Member" ? row.displayName : []));
 
   expect(await offered("an")).toEqual(["Anton", "Anna Berg", "Zoe An", "Hannah"]);
   // Whoever types on waits no second time for the homeserver: their Enter would come before the people.

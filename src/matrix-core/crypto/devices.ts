@@ -1,9 +1,8 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { ResumeWay } from "../../shared/core-port/account.ts";
-import type { OwnDevice } from "../../shared/core-port/encryption.ts";
+import type { OwnDevice, SignOutRoute } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { LATEST_MS, readList } from "../event-reader.ts";
-import type { CoreSession } from "../interface.ts";
 import { number, record, text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { givenName } from "../text/given-name.ts";
@@ -22,18 +21,6 @@ export function readDevice(value: unknown): Pick<OwnDevice, "id" | "name" | "las
 
 /** The reader's devices: listing, naming and signing them out. */
 export function deviceOperations({ homeserver, userId, deviceId }: SessionContext, link: CryptoLink, way: ResumeWay) {
-  const deviceSignOutRoute: CoreSession["deviceSignOutRoute"] = async (device) => {
-    if (way === "Password") return { kind: "Password" };
-    const { account_management_uri: page } = (await (await link.client()).getAuthMetadata()) as {
-      account_management_uri?: string;
-    };
-    if (page === undefined) throw new CoreError({ kind: "Failed", message: "the homeserver names no account page" });
-    const url = new URL(page);
-    url.searchParams.set("action", "org.matrix.device_delete");
-    url.searchParams.set("device_id", device);
-    return { kind: "AccountPage", url: url.href };
-  };
-
   return {
     async devices(): Promise<readonly OwnDevice[]> {
       const [{ devices }, verified] = await Promise.all([
@@ -49,7 +36,17 @@ export function deviceOperations({ homeserver, userId, deviceId }: SessionContex
     async renameDevice(device: string, name: string): Promise<void> {
       await homeserver.renameDevice(device, name);
     },
-    deviceSignOutRoute,
+    async deviceSignOutRoute(device: string): Promise<SignOutRoute> {
+      if (way === "Password") return { kind: "Password" };
+      const { account_management_uri: page } = (await (await link.client()).getAuthMetadata()) as {
+        account_management_uri?: string;
+      };
+      if (page === undefined) throw new CoreError({ kind: "Failed", message: "the homeserver names no account page" });
+      const url = new URL(page);
+      url.searchParams.set("action", "org.matrix.device_delete");
+      url.searchParams.set("device_id", device);
+      return { kind: "AccountPage", url: url.href };
+    },
     async signOutDevice(device: string, password?: string): Promise<void> {
       try {
         await homeserver.deleteDevices([device]);

@@ -69,7 +69,7 @@ function follow(verification: CoreVerification) {
   let emojis: readonly ComparedEmoji[] | undefined;
   verification.followStages((stage) => {
     stages.push(stage.kind);
-    emojis = stage.emojis ?? emojis;
+    if (stage.kind === "Comparing") emojis = stage.emojis;
   });
   return {
     stages,

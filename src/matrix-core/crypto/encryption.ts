@@ -1,7 +1,12 @@
 import type { ResumeWay } from "../../shared/core-port/account.ts";
-import type { RecoveryStatus, RecoveryStep } from "../../shared/core-port/encryption.ts";
+import type {
+  EncryptionNotice,
+  RecoveryStatus,
+  RecoveryStep,
+  VerificationLine,
+} from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { CoreEncryptionNotice, CoreIdentityReset, Follower } from "../interface.ts";
+import type { CoreIdentityReset, Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { type Told, told } from "../told.ts";
@@ -42,7 +47,7 @@ export function startEncryption(
   const hasPassed = (): boolean => keptValue(own, PASSED) === true && !isKeyLost(own, recoveryKeyId(rooms));
   const status = told<RecoveryStatus>(recoveryStatusOf(undefined));
   const step = told<RecoveryStep>(recoveryStepOf(undefined, hasPassed()));
-  const notice = told<CoreEncryptionNotice>({});
+  const notice = told<EncryptionNotice>({});
 
   const tellNotice = (): void => {
     const { isOwnRunning, request } = verifying.state.value ?? {};
@@ -50,7 +55,7 @@ export function startEncryption(
     const isUnverified = facts?.hasIdentity === true && !facts.isVerified;
     // A verified device that verifies another one has nothing to say of itself.
     const ownLine = isUnverified ? ({ kind: isOwnRunning ? "Running" : "Unverified" } as const) : undefined;
-    const verification: CoreEncryptionNotice["verification"] = request ? { kind: "Request", request } : ownLine;
+    const verification: VerificationLine | undefined = request ? { kind: "Request", request } : ownLine;
     tellNew(notice, present({ verification, recovery: recoveryNoticeOf(facts) }));
   };
   watch.facts.follow((facts) => {
@@ -70,7 +75,7 @@ export function startEncryption(
       resetIdentity: (): Promise<CoreIdentityReset> => startIdentityReset(context, link, watch, recoveryKey),
       followRecovery: (onStatus: (status: RecoveryStatus) => void): Follower => status.follow(onStatus),
       followRecoveryStep: (onStep: (step: RecoveryStep) => void): Follower => step.follow(onStep),
-      followNotice: (onNotice: (notice: CoreEncryptionNotice) => void): Follower => notice.follow(onNotice),
+      followNotice: (onNotice: (notice: EncryptionNotice) => void): Follower => notice.follow(onNotice),
     },
     close: watch.close,
   };

@@ -120,7 +120,7 @@ export function startInbox(
         if (refused) throw refused.reason;
       },
       roomMode: async (roomId: string): Promise<RoomMode | undefined> => attention.modeOf(roomId),
-      setRoomMode: (roomId: string, mode: RoomMode | undefined): Promise<void> => setMode(roomId, mode),
+      setRoomMode: (roomId: string, mode?: RoomMode): Promise<void> => setMode(roomId, mode),
       muteUntil: (roomId: string, endMs?: number): Promise<void> => setMode(roomId, "Muted", endMs),
       unmute: (roomId: string): Promise<void> => setMode(roomId, "Unmuted"),
     },

@@ -12,10 +12,10 @@ test("a space grows channels and categories, which its members join and a modera
   const [owner, guest] = await Promise.all([syncedReader(kim), syncedReader(ada)]);
   guest.keepChannelsJoined();
   const space = await owner.createSpace(" Club ", "for everybody");
-  const general = await owner.createChannel(space, "general", false);
-  const staff = await owner.createChannel(space, "staff", true);
+  const general = await owner.createChannel(space, "general", "SpaceMembers");
+  const staff = await owner.createChannel(space, "staff", "Invited");
   const games = await owner.createCategory(space, "Games");
-  const chess = await owner.createChannel(space, "chess", false, games);
+  const chess = await owner.createChannel(space, "chess", "SpaceMembers", games);
   const tree = latest<SpaceTree>((take) => owner.followSpace(space, take));
   const shape = (now: SpaceTree | undefined) => [
     now?.rooms.map((room) => room.displayName),
@@ -44,15 +44,17 @@ test("a space grows channels and categories, which its members join and a modera
   expect(shape(seen())).toEqual([["general"], [["Games", ["chess"]]]]);
   expect((await guest.roomPlace(chess))?.place).toMatchObject({ spaceName: "Club", categoryName: "Games" });
   await guest.leaveRoom(chess);
-  await owner.createChannel(space, "cards", false, games);
+  await owner.createChannel(space, "cards", "SpaceMembers", games);
   await until(seen, (now) => now?.categories[0]?.rooms.length === 1 && now.categories[0].joinable.length === 1);
   expect(shape(seen())).toEqual([["general"], [["Games", ["cards"]]]]);
   const [left] = seen()?.categories[0]?.joinable ?? [];
   await guest.joinSpaceRoom(left?.roomId ?? "", left?.via ?? []);
 
   // What no place takes is not left behind.
-  await expect(guest.createChannel(space, "mine", false)).rejects.toMatchObject({ kind: "Forbidden" });
-  await expect(owner.createChannel(space, "lost", false, general)).rejects.toMatchObject({ kind: "InvalidSetting" });
+  await expect(guest.createChannel(space, "mine", "SpaceMembers")).rejects.toMatchObject({ kind: "Forbidden" });
+  await expect(owner.createChannel(space, "lost", "SpaceMembers", general)).rejects.toMatchObject({
+    kind: "InvalidSetting",
+  });
   await until(guest.list("Conversations").names, (names) => !names.includes("mine"));
 
   // The second move starts from where the first one began, as the reader saw it.
@@ -111,7 +113,7 @@ test("whoever leads a space leads the channels in it, its maker too, who stands 
     [ada, kim],
   ] as const) {
     const reader = await syncedReader(maker);
-    const channel = await reader.createChannel(space, "general", false);
+    const channel = await reader.createChannel(space, "general", "SpaceMembers");
     const { users } = await maker.call<{ users: Record<string, number> }>(
       "GET",
       `/rooms/${encodeURIComponent(channel)}/state/m.room.power_levels/`,
@@ -141,11 +143,11 @@ test("a room is found by its address and in the directory, and joined; the switc
   const space = await reader.createSpace("Café", "");
   const kinds = async (text: string) => {
     const { scope, term, entries } = await reader.switchResults(text);
-    return [
-      scope,
-      term,
-      entries.map((entry) => entry.room?.displayName ?? entry.person?.displayName ?? entry.space?.displayName),
-    ];
+    const names = entries.map((entry) => {
+      if (entry.kind === "Person") return entry.person.displayName;
+      return entry.kind === "Room" ? entry.room.displayName : entry.space.displayName;
+    });
+    return [scope, term, names];
   };
   expect(await kinds("harb")).toEqual(["Everything", "harb", [name]]);
   expect(await kinds("*")).toEqual(["Spaces", "", ["Café"]]);
@@ -155,7 +157,7 @@ test("a room is found by its address and in the directory, and joined; the switc
 
   await reader.setSpaceProfile(space, "Captain", { kind: "Keep" });
   expect(await reader.spaceProfile(space)).toMatchObject({ name: "Captain", nameDiffersFromGlobal: true });
-  const deck = await reader.createChannel(space, "deck", false);
+  const deck = await reader.createChannel(space, "deck", "SpaceMembers");
   await expect.poll(() => reader.readerName(deck)).toMatchObject({ name: "Captain" });
   await reader.setRoomNickname(room, "Sailor");
   expect(await reader.readerName(room)).toEqual({ name: "Sailor", differsFromGlobal: true });

@@ -1,6 +1,6 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { DirectoryPage, JoinedRoom, RoomPreview } from "../../shared/core-port/rooms.ts";
+import type { ChannelAccess, DirectoryPage, JoinedRoom, RoomPreview } from "../../shared/core-port/rooms.ts";
 import { faceOf } from "../events/face.ts";
 import type { PublicRoom } from "../session/answers.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
@@ -93,9 +93,9 @@ export function creatingOperations(
         // Nobody talks in a space itself.
         power_level_content_override: { events_default: 100 },
       }),
-    createChannel: (spaceId: string, name: string, invitedOnly: boolean, categoryId?: string): Promise<string> =>
-      createWithin(spaceId, categoryId ?? spaceId, name, !invitedOnly, {
-        initial_state: invitedOnly ? [ENCRYPTED] : [],
+    createChannel: (spaceId: string, name: string, access: ChannelAccess, categoryId?: string): Promise<string> =>
+      createWithin(spaceId, categoryId ?? spaceId, name, access === "SpaceMembers", {
+        initial_state: access === "Invited" ? [ENCRYPTED] : [],
       }),
     createCategory: (spaceId: string, name: string): Promise<string> =>
       createWithin(spaceId, spaceId, name, true, { creation_content: { type: "m.space" } }),

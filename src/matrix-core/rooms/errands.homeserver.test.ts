@@ -85,7 +85,7 @@ test("a channel goes with the space that is left while it is made", async () => 
   const space = await reader.createSpace("Club", "");
   await reader.setPersonRole(space, ada.userId, "Admin");
   const late = failFirst(proxy, /PUT .*m\.room\.power_levels/, "Late");
-  const making = reader.createChannel(space, "chess", false);
+  const making = reader.createChannel(space, "chess", "SpaceMembers");
   making.catch(() => undefined);
   await late;
   await reader.leaveSpace(space);
@@ -108,11 +108,11 @@ test("a channel whose place in its space was not written comes there by itself, 
   const { proxy, kim, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");
   void failFirst(proxy, /PUT .*m\.space\.child/, "Refused");
-  await reader.createChannel(space, "general", false);
+  await reader.createChannel(space, "general", "SpaceMembers");
   expect(treeOf(reader, space)()?.rooms).toMatchObject([{ displayName: "general" }]);
 
   const held = failFirst(proxy, /PUT .*m\.space\.child/, "Held");
-  reader.createChannel(space, "chess", false).catch(() => undefined);
+  reader.createChannel(space, "chess", "SpaceMembers").catch(() => undefined);
   await held;
   await reader.close();
   proxy.intercept(undefined);
@@ -125,7 +125,7 @@ test("a channel whose place in its space was not written comes there by itself, 
 test("an invitation counts once it is out to the channel and to its space, and goes on over a restart", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");
-  const staff = await reader.createChannel(space, "staff", true);
+  const staff = await reader.createChannel(space, "staff", "Invited");
   const toSpace = new RegExp(`POST .*${space.replaceAll("$", "\\$")}/invite`);
   void failFirst(proxy, toSpace, "Refused");
   await reader.invite(staff, ada.userId);
@@ -159,7 +159,7 @@ test("whoever was sent away while an invitation was broken off, or waited, is no
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;
   const space = await reader.createSpace("Club", "");
-  const staff = await reader.createChannel(space, "staff", true);
+  const staff = await reader.createChannel(space, "staff", "Invited");
   const kick = () => kim.call("POST", `/rooms/${encodeURIComponent(staff)}/kick`, { user_id: ada.userId });
 
   // By another device, or by somebody else.
@@ -188,7 +188,7 @@ test("whoever was sent away while an invitation was broken off, or waited, is no
 test("a revocation waits for the invitation that is on its way", async () => {
   const { proxy, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");
-  const staff = await reader.createChannel(space, "staff", true);
+  const staff = await reader.createChannel(space, "staff", "Invited");
   const late = failFirst(proxy, new RegExp(`POST .*${space}/invite`), "Late");
   reader.invite(staff, ada.userId).catch(() => undefined);
   await late;
@@ -202,7 +202,7 @@ test("what is left of a revocation puts out nobody who has joined or was invited
   const run = await readerBehindProxy();
   const { proxy, ada, reader } = run;
   const space = await reader.createSpace("Club", "");
-  const staff = await reader.createChannel(space, "staff", true);
+  const staff = await reader.createChannel(space, "staff", "Invited");
   await reader.invite(staff, ada.userId);
   const ofStaff = new RegExp(`POST .*${staff}/kick`);
   proxy.intercept((method, path) =>
@@ -253,7 +253,7 @@ test("whoever accepts the invitation to a channel comes to its space too", async
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const [owner, guest] = [await syncedReader(kim), await syncedReader(ada)];
   const space = await owner.createSpace("Club", "");
-  const staff = await owner.createChannel(space, "staff", true);
+  const staff = await owner.createChannel(space, "staff", "Invited");
   await owner.invite(staff, ada.userId);
   await until(guest.list("Invitations").names, (names) => names.length === 2);
   await guest.acceptInvitation(staff);
@@ -265,7 +265,7 @@ test("whoever is in a channel already can be invited to its space", async () => 
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const reader = await syncedReader(kim);
   const space = await reader.createSpace("Club", "");
-  const staff = await reader.createChannel(space, "staff", true);
+  const staff = await reader.createChannel(space, "staff", "Invited");
   await kim.invite(staff, ada);
   await ada.join(staff);
   await reader.invite(staff, ada.userId);
@@ -282,7 +282,7 @@ test("the link of a new space lets anybody in, and one to invited people lets in
   await reader.letIn(group, space);
   expect(await invitedTo(ben)).toEqual([group]);
   await reader.setRoomPrivate(space, true);
-  await reader.letIn(group, await reader.createChannel(space, "general", false));
+  await reader.letIn(group, await reader.createChannel(space, "general", "SpaceMembers"));
   expect([await invitedTo(ada), await invitedTo(ben)]).toEqual([[group], [group, space].sort()]);
 });
 
@@ -293,8 +293,8 @@ test.each(["its channel", "its space"])(
     const reader = await syncedReader(kim);
     const space = await reader.createSpace("Club", "");
     await reader.setRoomPrivate(space, true);
-    const general = await reader.createChannel(space, "general", false);
-    const staff = await reader.createChannel(space, "staff", true);
+    const general = await reader.createChannel(space, "general", "SpaceMembers");
+    const staff = await reader.createChannel(space, "staff", "Invited");
     await reader.invite(general, ada.userId);
     await reader.invite(staff, ada.userId);
     expect(await invitedTo(ada)).toHaveLength(3);
@@ -350,7 +350,7 @@ test("a private channel of a category that the reader is not in stands in its sp
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const [owner, guest] = [await syncedReader(kim), await syncedReader(ada)];
   const space = await owner.createSpace("Club", "");
-  const staff = await owner.createChannel(space, "staff", true, await owner.createCategory(space, "Office"));
+  const staff = await owner.createChannel(space, "staff", "Invited", await owner.createCategory(space, "Office"));
   await guest.joinRoom(space);
   await kim.invite(staff, ada);
   await until(guest.list("Invitations").names, (names) => names.includes("staff"));

@@ -1,6 +1,7 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
+import type { InviteCandidate } from "../../shared/core-port/rooms.ts";
 import { folded } from "../../shared/folded.ts";
 import { Logger } from "../../shared/log.ts";
 import { isFoundByHomeserver, nearest, personDistance, personWords } from "../../shared/name-distance.ts";
@@ -8,7 +9,6 @@ import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import { personFace, profileFace } from "../events/face.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
-import type { CoreInviteCandidate } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -76,7 +76,7 @@ export function invitingOperations(
     (roomId: string | undefined) =>
     ({ userId }: Pick<PersonFace, "userId">): boolean =>
       roomId === undefined || invitations.canInvite({ roomId, userId });
-  const personCandidate = (person: PersonFace): CoreInviteCandidate => ({ kind: "Person", ...person });
+  const personCandidate = (person: PersonFace): InviteCandidate => ({ kind: "Person", ...person });
 
   const membershipIn = (roomId: string, userId: string) => {
     const room = rooms.numberOf(roomId);
@@ -131,19 +131,19 @@ export function invitingOperations(
   });
 
   return {
-    async peopleToAdd(roomId?: string): Promise<readonly CoreInviteCandidate[]> {
+    async peopleToAdd(roomId?: string): Promise<readonly InviteCandidate[]> {
       if (roomId !== undefined) await knowMembers(context, roomId);
       return acquaintances().filter(isOutside(roomId)).map(personCandidate);
     },
 
-    async inviteCandidates(roomId: string): Promise<readonly CoreInviteCandidate[]> {
+    async inviteCandidates(roomId: string): Promise<readonly InviteCandidate[]> {
       await knowMembers(context, roomId);
       const groups = conversations(true).filter((entry) => entry.summary.roomId !== roomId);
       return [
         ...acquaintances().filter(isOutside(roomId)).map(personCandidate),
-        ...groups.map(({ summary }): CoreInviteCandidate => {
+        ...groups.map(({ summary }): InviteCandidate => {
           const { displayName, avatarIndex, initials, avatarUrl } = summary;
-          const face = { displayName, avatarIndex, initials, ...(avatarUrl === undefined ? {} : { avatarUrl }) };
+          const face = present({ displayName, avatarIndex, initials, avatarUrl });
           return { kind: "GroupDirectMessage", roomId: summary.roomId, ...face };
         }),
       ];

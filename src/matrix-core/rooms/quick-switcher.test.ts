@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { RoomSummary } from "../../shared/core-port/rooms.ts";
+import type { PersonFace } from "../../shared/core-port/people.ts";
+import type { RoomSummary, SwitchEntry } from "../../shared/core-port/rooms.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { conversation, person, room } from "../../testing/records.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
@@ -37,6 +38,8 @@ function member(userId: string, roomId: string, displayname: string, before?: st
   context.rooms.setState(number, said("", { type: "m.room.member", state_key: userId, content, unsigned }));
 }
 
+const personIn = (entry: SwitchEntry): PersonFace | undefined => (entry.kind === "Person" ? entry.person : undefined);
+
 test("somebody with several conversations is offered once, and nobody for a pasted article", async () => {
   const switcher = switcherOf([
     conversation(person("Ada"), { roomId: "!older:x" }),
@@ -51,7 +54,7 @@ test("somebody with several conversations is offered once, and nobody for a past
 
 test("a name that is typed whole comes first, however much is said in rooms whose names go on", async () => {
   const found = await switcherOf([room("Group 1"), room("Group 11"), room("Group 12")]).switchResults("group 1");
-  expect(found.entries[0]?.room?.displayName).toBe("Group 1");
+  expect(found.entries[0]).toMatchObject({ room: { displayName: "Group 1" } });
 });
 
 test("whoever comes into a room is found soon after", async () => {
@@ -72,19 +75,20 @@ test("a conversation with a name of its own is found by that name and by the per
   member("@leander:x", "!a:x", "Leander");
   const switcher = switcherOf([conversation(lea, { displayName: "Weekend plans" })]);
   const found = async (text: string) =>
-    (await switcher.switchResults(text)).entries.map((entry) => [entry.person?.userId, entry.person?.displayName]);
+    (await switcher.switchResults(text)).entries.map(personIn).map((found) => [found?.userId, found?.displayName]);
   expect(await found("weekend")).toEqual([[lea.userId, "Weekend plans"]]);
   expect((await found("lea"))[0]).toEqual([lea.userId, "Léa"]);
   expect(await found("le")).toHaveLength(2);
-  const strangers = (await switcher.switchResults("le")).entries.filter(({ isStranger }) => isStranger);
-  expect(strangers.map((entry) => entry.person?.displayName)).toEqual(["Leander"]);
+  const strangers = (await switcher.switchResults("le")).entries.filter((entry) => "isStranger" in entry);
+  expect(strangers).toMatchObject([{ person: { displayName: "Leander" } }]);
 });
 
 test("people are found without what few type of their names", async () => {
   const names = ["Siobhán O’Neill", "田中 太郎", "ג׳ורג׳ לוי"];
   for (const [at, name] of names.entries()) member(`@u${at}:x`, "!a:x", name);
   const { switchResults } = switcherOf([]);
-  const found = async (text: string) => (await switchResults(text)).entries.map(({ person }) => person?.displayName);
+  const found = async (text: string) =>
+    (await switchResults(text)).entries.map((entry) => personIn(entry)?.displayName);
   expect(await Promise.all(["oneill", "田中太郎", "ג'ורג'"].map(found))).toEqual(names.map((name) => [name]));
 });
 
@@ -99,7 +103,7 @@ test("people are found by each of their names and shown by their own, and by the
   );
   const { switchResults } = switcherOf([]);
   const found = async (text: string) =>
-    (await switchResults(text)).entries.map(({ person }) => person?.displayName).join();
+    (await switchResults(text)).entries.map((entry) => personIn(entry)?.displayName).join();
   expect(await Promise.all(["zora", "tilda", "@bak", "captain"].map(found))).toEqual([
     ...["Tilda Holm", "Tilda Holm", "Tilda Holm", "Nils"],
   ]);

@@ -1,9 +1,9 @@
+import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { SwitchScope } from "../../shared/core-port/rooms.ts";
+import type { SwitchEntry, SwitchResults, SwitchScope } from "../../shared/core-port/rooms.ts";
 import { folded } from "../../shared/folded.ts";
 import { NO_MATCH, nameDistance, type PersonWords, personDistance, personWords } from "../../shared/name-distance.ts";
 import { personFace } from "../events/face.ts";
-import type { CoreSwitchResults } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { conversationWith } from "./direct-messages.ts";
 import type { PeopleOfRooms } from "./people-of-rooms.ts";
@@ -11,15 +11,13 @@ import { spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
-type Entry = CoreSwitchResults["entries"][number];
-
 const SCOPES: Readonly<Record<string, SwitchScope>> = { "@": "People", "#": "TextChannels", "*": "Spaces" };
 const MOST_RESULTS = 20;
 const MOST_PREVIOUS = 10;
 
 interface Candidate {
   /** Made only of those that are shown: every letter looks through all of them. */
-  readonly entry: () => Entry;
+  readonly entry: () => SwitchEntry;
   readonly personId?: string;
   /** A room's or a space's name, folded, or what the person goes by. */
   readonly words: string | PersonWords;
@@ -35,9 +33,14 @@ export function quickSwitcherOperations(
   people: PeopleOfRooms,
   recentRooms: () => readonly string[],
 ) {
+  const personEntry = (person: PersonFace): SwitchEntry =>
+    conversationWith(context, book, person.userId)
+      ? { kind: "Person", person }
+      : { kind: "Person", person, isStranger: true };
+
   const membersOfRooms = async (): Promise<readonly Candidate[]> =>
     (await people()).map(({ userId, name, picture, words }) => ({
-      entry: () => ({ kind: "Person", person: personFace(userId, name, picture) }),
+      entry: () => personEntry(personFace(userId, name, picture)),
       personId: userId,
       words,
       lastActivity: 0,
@@ -51,7 +54,7 @@ export function quickSwitcherOperations(
     const { roomId, displayName, partnerId, avatarUrl } = summary;
     if (partnerId !== undefined) {
       return {
-        entry: () => ({ kind: "Person", person: personFace(partnerId, displayName, avatarUrl) }),
+        entry: () => personEntry(personFace(partnerId, displayName, avatarUrl)),
         personId: partnerId,
         words: personWords(partnerId, displayName),
         lastActivity,
@@ -91,13 +94,8 @@ export function quickSwitcherOperations(
     return found;
   };
 
-  const shown = ({ entry, personId }: Candidate): Entry => {
-    const isStranger = personId !== undefined && !conversationWith(context, book, personId);
-    return isStranger ? { ...entry(), isStranger } : entry();
-  };
-
   return {
-    async switchResults(typed: string): Promise<CoreSwitchResults> {
+    async switchResults(typed: string): Promise<SwitchResults> {
       const scope = SCOPES[typed.trimStart()[0] ?? ""] ?? "Everything";
       const term = (scope === "Everything" ? typed : typed.trimStart().slice(1)).trim();
       const wanted = folded(term);
@@ -117,11 +115,11 @@ export function quickSwitcherOperations(
         .map(({ candidate }) => candidate)
         .filter(eachPersonOnce())
         .slice(0, MOST_RESULTS)
-        .map(shown);
+        .map(({ entry }) => entry());
       return { scope, term, entries: scope === "Everything" && term === "" ? [] : entries };
     },
 
-    async previousChannels(): Promise<readonly Entry[]> {
+    async previousChannels(): Promise<readonly SwitchEntry[]> {
       // The switcher has just opened: the first letter will ask for them.
       void people();
       return recentRooms()
@@ -130,7 +128,7 @@ export function quickSwitcherOperations(
         .map(roomCandidate)
         .filter(eachPersonOnce())
         .slice(0, MOST_PREVIOUS)
-        .map(shown);
+        .map(({ entry }) => entry());
     },
   };
 }

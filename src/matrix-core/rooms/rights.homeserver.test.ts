@@ -208,7 +208,7 @@ test("people who leave and people who come while a channel is deleted don't keep
 test("a channel that is deleted goes nowhere after it has left its space", async () => {
   const reader = await syncedReader(await newAccount(inject("homeserver"), "kim"));
   const space = await reader.createSpace("Club", "");
-  const channel = await reader.createChannel(space, "chess", false);
+  const channel = await reader.createChannel(space, "chess", "SpaceMembers");
   const places: Promise<unknown>[] = [];
   reader.followSpace(space, (tree) => {
     if (tree.rooms.length === 0) places.push(reader.roomPlace(channel));

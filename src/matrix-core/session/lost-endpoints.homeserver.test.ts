@@ -113,7 +113,7 @@ const previews = async ({ session, ada }: Reader): Promise<void> => {
 
 const ofChannel = (does: (reader: Reader, channel: string) => Promise<void>) => async (reader: Reader) => {
   const space = await reader.session.createSpace("Club", "");
-  await does(reader, await reader.session.createChannel(space, "general", false));
+  await does(reader, await reader.session.createChannel(space, "general", "SpaceMembers"));
 };
 
 test.each<[string, Row]>([

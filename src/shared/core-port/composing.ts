@@ -23,25 +23,17 @@ export interface ComposerFile {
 }
 
 /** Why a command was not run. */
-export type CommandRefusal = "NeedsText" | "NotAllowed" | "NoPerson" | "NotInRoom" | "SeveralPeople";
+export type CommandRefusal =
+  | { readonly reason: "NeedsText" | "NotAllowed" | "NoPerson" }
+  /** The person is whom the command names. */
+  | { readonly reason: "NotInRoom" | "SeveralPeople"; readonly person: string };
 
 /** What became of a text that the reader sent, or what is left for the page to do after its command. */
 export type SendOutcome =
   | { readonly kind: "Sent" | "Blank" | "Leave" }
   /** The command wrote to somebody in this conversation. */
   | { readonly kind: "Messaged"; readonly roomId: RoomId }
-  | {
-      readonly kind: "Refused";
-      readonly command: ComposerCommand;
-      readonly reason: Exclude<CommandRefusal, "NotInRoom" | "SeveralPeople">;
-    }
-  | {
-      readonly kind: "Refused";
-      readonly command: ComposerCommand;
-      readonly reason: "NotInRoom" | "SeveralPeople";
-      /** Whom the command names. */
-      readonly person: string;
-    }
+  | ({ readonly kind: "Refused"; readonly command: ComposerCommand } & CommandRefusal)
   /** The page asks the reader before the person is moderated. */
   | {
       readonly kind: "Moderate";

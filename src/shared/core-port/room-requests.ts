@@ -105,7 +105,7 @@ export interface RoomActionsRequests {
 export const ROOM_ACTIONS = {
   createRoom: "session",
   createSpace: "session",
-  createChannel: "core host, in session",
+  createChannel: "session",
   createCategory: "session",
   checkRoomAddress: "session, at once",
   previewRoom: "session",
@@ -149,7 +149,7 @@ export interface InvitingRequests {
 }
 
 export const INVITING = {
-  inviteCandidates: "core host, in session",
+  inviteCandidates: "session",
   searchPeople: "session",
   spacesToInviteTo: "session",
   invite: "session, nothing",
@@ -229,7 +229,7 @@ export const DIRECT_MESSAGES = {
   closeDirectMessage: "session, nothing",
   takesReports: "session",
   openReportConversation: "session",
-  peopleToAdd: "core host, in session",
+  peopleToAdd: "session",
   createGroup: "session",
   addToGroup: "session",
   setRoomPinned: "session, nothing",

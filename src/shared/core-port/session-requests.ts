@@ -69,6 +69,7 @@ export interface InboxRequests {
   markAllRead(roomIds: readonly RoomId[]): void;
   /** Nothing when the room follows the default. */
   roomMode(roomId: RoomId): RoomMode | undefined;
+  /** An absent mode returns the room to the default. */
   setRoomMode(roomId: RoomId, mode?: RoomMode): void;
   /** An absent end lets the mute stand until `unmute`. */
   muteUntil(roomId: RoomId, endMs?: number): void;
@@ -80,7 +81,7 @@ export const INBOX = {
   removeMention: "session, nothing",
   markAllRead: "session, nothing",
   roomMode: "session",
-  setRoomMode: "core host, in session",
+  setRoomMode: "session, nothing",
   muteUntil: "session, nothing",
   unmute: "session, nothing",
 } as const satisfies Routes<InboxRequests>;
@@ -123,7 +124,7 @@ export const ENCRYPTION = {
   withdrawVerification: "session, nothing",
   devices: "session",
   renameDevice: "session, nothing",
-  deviceSignOutRoute: "core host, in session",
+  deviceSignOutRoute: "session",
   signOutDevice: "session, nothing",
 } as const satisfies Routes<EncryptionRequests>;
 
@@ -134,8 +135,8 @@ export interface QuickSwitcherRequests {
 }
 
 export const QUICK_SWITCHER = {
-  switchResults: "core host, in session",
-  previousChannels: "core host, in session",
+  switchResults: "session",
+  previousChannels: "session",
 } as const satisfies Routes<QuickSwitcherRequests>;
 
 /** Pins, threads, search and files of a room. */
@@ -167,7 +168,7 @@ export const READING_TOOLS = {
   seePins: "session, nothing",
   threadRoot: "session",
   loadMoreThreads: "core host",
-  searchMessages: "core host, in session",
+  searchMessages: "session",
   moreSearchResults: "session",
   moreSearchHits: "session",
   parseSearchWords: "session",

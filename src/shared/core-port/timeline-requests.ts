@@ -28,8 +28,8 @@ export interface TimelineRequests {
 }
 
 export const TIMELINE = {
-  paginateBackwards: "core host",
-  paginateForwards: "core host",
+  paginateBackwards: "timeline",
+  paginateForwards: "timeline",
   newestSeen: "core host",
   timelinePicture: "core host",
 } as const satisfies Routes<TimelineRequests>;
@@ -62,8 +62,8 @@ export const COMPOSER = {
   keepDraft: "core host",
   uploadLimit: "session",
   completions: "core host",
-  completeBanned: "core host",
-  completeOthers: "core host",
+  completeBanned: "composer",
+  completeOthers: "composer",
 } as const satisfies Routes<ComposerRequests>;
 
 /** Acting on a message of the open timeline. */

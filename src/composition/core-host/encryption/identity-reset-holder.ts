@@ -3,7 +3,6 @@ import type { ResetConfirmation } from "../../../shared/core-port/encryption.ts"
 import { Logger } from "../../../shared/log.ts";
 import type { PendingWork } from "../pending-work.ts";
 import { decodeRejection, refusal } from "../rejection.ts";
-import { fromResetConfirmation } from "./encryption-records.ts";
 
 const logger = new Logger("composition/core-host/encryption/identity-reset-holder");
 
@@ -35,12 +34,7 @@ export class IdentityResetHolder {
       throw error;
     }
     if (this.#held !== held) throw refusal("the identity reset ended");
-    try {
-      return fromResetConfirmation(reset.confirmation());
-    } catch (error) {
-      this.#release(held);
-      throw error;
-    }
+    return reset.confirmation();
   }
 
   /** Gives the new recovery key. */

@@ -1,4 +1,4 @@
-import type { CoreSession, CoreVerification, Follower, Loose } from "../../../matrix-core/interface.ts";
+import type { CoreSession, CoreVerification, Follower } from "../../../matrix-core/interface.ts";
 import { FINAL_STAGES, type VerificationStage, type VerificationStart } from "../../../shared/core-port/encryption.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { PendingWork } from "../pending-work.ts";
@@ -7,7 +7,7 @@ import { refusal } from "../rejection.ts";
 const logger = new Logger("composition/core-host/encryption/verification-holder");
 
 interface StageSink {
-  stage(stage: Loose<VerificationStage>): void;
+  stage(stage: VerificationStage): void;
   end(): void;
   isClosed(): boolean;
 }
@@ -85,7 +85,7 @@ export class VerificationHolder {
     return this.#held.verification;
   }
 
-  #take(held: HeldVerification, stage: Loose<VerificationStage>, sink: StageSink): void {
+  #take(held: HeldVerification, stage: VerificationStage, sink: StageSink): void {
     if (held.stopped) return;
     const isFinal = FINAL_STAGES.has(stage.kind);
     if (isFinal) held.ended = true;

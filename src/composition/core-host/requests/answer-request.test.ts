@@ -7,15 +7,11 @@ import { runCoreHost, runSignedIn, turns } from "../../../testing/core-host-run.
 
 const KEY = { roomId: "!a" };
 const GIF = { slug: "wave", title: "Wave", files: [] };
-const FACE = { displayName: "Bo", avatarIndex: 1, initials: "B" };
 const names = Object.keys(REQUESTS) as RequestName[];
 
 /** Arguments for the requests whose answer depends on them. */
 const ARGS: Partial<Record<string, readonly unknown[]>> = {
   setGifFavourite: [GIF, true],
-  rememberPlace: [{ kind: "Home" }],
-  rememberRoom: [{ kind: "Home" }, "!a"],
-  searchMessages: [{ kind: "Home" }, "!a", "word", {}, "Newest"],
   lookSheet: [{ settings: defaultLookSettings(), saturateCustomColours: true, colours: "Written" }],
   startPoll: [KEY, { question: "?", answers: [], allowsMultiple: false, duration: "ThreeDays" }],
 };
@@ -30,19 +26,7 @@ const needsSession = (name: RequestName): boolean =>
 describe("the requests of the core port", () => {
   it("are all answered, in a session with its timeline and listings open", async () => {
     const { core, page } = await runSignedIn();
-    core
-      .gives("app", "rememberedPlaces", { shown: { kind: "Rooms" }, spaceRooms: {} })
-      .gives("composer", "send", { kind: "Sent" })
-      .gives("composer", "sendFiles", { kind: "Sent" })
-      .gives("composer", "complete", [])
-      .gives("composer", "completeBanned", [])
-      .gives("composer", "completeOthers", [])
-      .gives("session", "deviceSignOutRoute", { kind: "Password" })
-      .gives("session", "inviteCandidates", [])
-      .gives("session", "peopleToAdd", [])
-      .gives("session", "switchResults", { scope: "Everything", term: "", entries: [] })
-      .gives("session", "previousChannels", [])
-      .gives("reset", "confirmation", { kind: "None" });
+    core.gives("reset", "confirmation", { kind: "None" });
     page.follow("timeline", KEY);
     page.follow("threadList", "!a");
     page.follow("verification", { kind: "Request" });
@@ -83,53 +67,13 @@ describe("the requests of the core port", () => {
     ["a timeline's, without its key", "voteInPoll", [KEY, "item", ["1"]], "timeline", "voteInPoll", ["item", ["1"]]],
     ["a composer's, without its key", "react", [KEY, "item", "👍"], "composer", "react", ["item", "👍"]],
     ["another name in the core", "retrySend", [KEY, "item"], "composer", "retry", ["item"]],
-    [
-      "channels for the invited",
-      "createChannel",
-      ["!s", "n", "Invited"],
-      "session",
-      "createChannel",
-      ["!s", "n", true, undefined],
-    ],
-    [
-      "channels for members",
-      "createChannel",
-      ["!s", "n", "SpaceMembers", "!c"],
-      "session",
-      "createChannel",
-      ["!s", "n", false, "!c"],
-    ],
     ["a poll's time", "startPoll", ARGS.startPoll, "timeline", "startPoll", ["?", [], false, 259_200_000]],
-    ["a room's default mode", "setRoomMode", ["!a"], "session", "setRoomMode", ["!a", undefined]],
     ["a width forgotten", "setChannelListWidth", [], "app", "setChannelListWidth", []],
-    ["a place alone", "rememberPlace", [{ kind: "Home", spaceId: "!s" }], "app", "rememberPlace", [{ kind: "Home" }]],
   ] as const)("reach the core with its arguments: %s", async (_, method, args, on, operation, given) => {
     const { core, page } = await runSignedIn();
     page.follow("timeline", KEY);
     await page.ask(method, args);
     expect(core.lastArgs(on, operation as never)).toEqual(given);
-  });
-
-  it("answer records whose fields are there, and refuse others in words that say what is missing", async () => {
-    const { core, page } = await runSignedIn();
-    page.follow("timeline", KEY);
-    core.gives("session", "inviteCandidates", [{ kind: "Person", userId: "@bo", roomId: undefined, ...FACE }]);
-    expect(await page.request("inviteCandidates", "!a")).toEqual([{ kind: "Person", userId: "@bo", ...FACE }]);
-
-    const refused = { kind: "Refused", command: "Kick", person: "Bo" } as const;
-    core.gives("composer", "send", { ...refused, reason: "NoPerson" });
-    expect(await page.request("sendMarkdown", KEY, "/kick")).toEqual({
-      kind: "Refused",
-      command: "Kick",
-      reason: "NoPerson",
-    });
-    core.gives("composer", "send", { kind: "Moderate", command: "Me", userId: "@bo", displayName: "Bo" });
-    await expect(page.request("sendMarkdown", KEY, "/me")).rejects.toMatchObject({
-      kind: "Failed",
-      message: "/Me moderates nobody",
-    });
-    core.gives("session", "inviteCandidates", [{ kind: "Person", ...FACE }]);
-    await expect(page.request("inviteCandidates", "!a")).rejects.toThrow("a Person candidate carries no user id");
   });
 
   it("answer nothing for an empty draft", async () => {

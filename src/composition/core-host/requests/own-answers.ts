@@ -3,11 +3,8 @@ import type { PollDuration } from "../../../shared/core-port/composing.ts";
 import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../../../shared/core-port/requests.ts";
 import { lookSheet } from "../../../shared/look/look-sheet.ts";
 import type { SessionHolder } from "../account/session-holder.ts";
-import { fromSignOutRoute } from "../encryption/encryption-records.ts";
 import type { IdentityResetHolder } from "../encryption/identity-reset-holder.ts";
-import { fromInviteCandidate, fromPlace, fromSwitchEntry, fromSwitchResults } from "../rooms/room-records.ts";
 import type { StreamHolders } from "../streams/session-streams.ts";
-import { fromCompletionRow, fromFilesOutcome, fromSendOutcome } from "../timeline/composer-records.ts";
 
 export interface Holders extends StreamHolders {
   readonly resets: IdentityResetHolder;
@@ -50,20 +47,11 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreMod
     reopenAccount: () => account.reopen(),
     leaveAccount: () => account.leave(),
 
-    rememberedPlaces: async () => {
-      const places = await app.rememberedPlaces();
-      return { ...places, shown: fromPlace(places.shown) };
-    },
-    rememberPlace: (place) => app.rememberPlace(fromPlace(place)),
-    rememberRoom: (place, roomId) => app.rememberRoom(fromPlace(place), roomId),
-
     setRoomsPlacement: (placement) => rails.choose(placement, () => app.setRoomsPlacement(placement)),
     lookMarks: () => module.lookMarks(),
     defaultLookSettings: () => module.defaultLookSettings(),
     lookSheet: (request) => lookSheet(request, module),
 
-    paginateBackwards: (key, count) => timelines.paginateBackwards(key, count),
-    paginateForwards: (key, count) => timelines.paginateForwards(key, count),
     newestSeen: (key, itemId) => timelines.newestSeen(key, itemId),
     timelinePicture: (key, itemId, width, height) => timelines.picture(key, itemId, width, height),
     timelineMedia: async (key, itemId) => (await timelines.timeline(key)).media(itemId),
@@ -71,12 +59,9 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreMod
     startPoll: async (key, { question, answers, allowsMultiple, duration }) =>
       (await timelines.timeline(key)).startPoll(question, answers, allowsMultiple, DURATION_MS[duration]),
 
-    sendMarkdown: async (key, markdown, reply) =>
-      fromSendOutcome(await (await timelines.composer(key)).send(markdown, reply)),
-    sendFiles: async (key, files, caption, reply) =>
-      fromFilesOutcome(
-        await timelines.inBox(account.signedInSession(), key, (box) => box.sendFiles(files, caption, reply)),
-      ),
+    sendMarkdown: async (key, markdown, reply) => (await timelines.composer(key)).send(markdown, reply),
+    sendFiles: (key, files, caption, reply) =>
+      timelines.inBox(account.signedInSession(), key, (box) => box.sendFiles(files, caption, reply)),
     retrySend: async (key, itemId) => (await timelines.composer(key)).retry(itemId),
     cancelSend: async (key, itemId) => (await timelines.composer(key)).cancel(itemId),
     editMessage: async (key, itemId, markdown) => (await timelines.composer(key)).edit(itemId, markdown),
@@ -84,30 +69,14 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreMod
     draft: async (key) => (await timelines.inBox(account.signedInSession(), key, (box) => box.draft())) || undefined,
     keepDraft: (key, markdown) =>
       timelines.inBox(account.signedInSession(), key, async (box) => box.keepDraft(markdown)),
-    completions: async (key, list, query, spaceId) =>
-      (await (await timelines.composer(key)).complete(list, query, spaceId)).map(fromCompletionRow),
-    completeBanned: async (key, query) =>
-      (await (await timelines.composer(key)).completeBanned(query)).map(fromCompletionRow),
-    completeOthers: async (key, query) =>
-      (await (await timelines.composer(key)).completeOthers(query)).map(fromCompletionRow),
+    completions: async (key, list, query, spaceId) => (await timelines.composer(key)).complete(list, query, spaceId),
 
     startIdentityReset: (session) => resets.start(session),
     finishIdentityReset: (password) => resets.finish(password),
     cancelIdentityReset: () => resets.cancel(),
     confirmVerification: () => verifications.confirm(),
     declineVerification: () => verifications.decline(),
-    deviceSignOutRoute: async (session, deviceId) => fromSignOutRoute(await session.deviceSignOutRoute(deviceId)),
 
-    setRoomMode: (session, roomId, mode) => session.setRoomMode(roomId, mode),
-    createChannel: (session, spaceId, name, access, categoryId) =>
-      session.createChannel(spaceId, name, access === "Invited", categoryId),
-    inviteCandidates: async (session, roomId) => (await session.inviteCandidates(roomId)).map(fromInviteCandidate),
-    peopleToAdd: async (session, roomId) => (await session.peopleToAdd(roomId)).map(fromInviteCandidate),
-    switchResults: async (session, text) => fromSwitchResults(await session.switchResults(text)),
-    previousChannels: async (session) => (await session.previousChannels()).map(fromSwitchEntry),
-
-    searchMessages: (session, place, roomId, words, filters, sort) =>
-      session.searchMessages(fromPlace(place), roomId, words, filters, sort),
     loadMoreThreads: (roomId) => listings.loadMoreThreads(roomId),
     openRoomFiles: (session, roomId) => listings.openFiles(session, roomId),
     loadMoreRoomFiles: (roomId) => listings.files(roomId).loadMore(),

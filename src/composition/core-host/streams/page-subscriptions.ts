@@ -4,13 +4,10 @@ import type { ClosingKind } from "../../../shared/core-port/account.ts";
 import type { CoreHostMessage, PageMessage } from "../../../shared/core-port/port-messages.ts";
 import { present } from "../../../shared/core-port/present.ts";
 import { STREAMS } from "../../../shared/core-port/streams.ts";
-import { Logger } from "../../../shared/log.ts";
 import type { SessionHolder } from "../account/session-holder.ts";
 import type { PendingWork } from "../pending-work.ts";
 import { decodeRejection } from "../rejection.ts";
 import { isSessionStream, openSessionStream, type StreamHolders, type StreamSink } from "./session-streams.ts";
-
-const logger = new Logger("composition/core-host/streams/page-subscriptions");
 
 type Subscribe = Extract<PageMessage, { type: "subscribe" }>;
 
@@ -98,10 +95,6 @@ export class PageSubscriptions {
     const sink: StreamSink = {
       item: (item) => {
         if (!closed) this.#post({ type: "item", id, item });
-      },
-      fail: (error) => {
-        logger.error("an item of a session stream could not be converted", { stream, error });
-        end(decodeRejection(error));
       },
       end: () => end(),
       isClosed: () => closed,

@@ -1,21 +1,18 @@
 import type { CoreSession, Follower, RoomListName } from "../../../matrix-core/interface.ts";
+import type { UnreadRoom } from "../../../shared/core-port/rooms.ts";
 import type { STREAMS, StreamArgs, StreamItem, StreamName } from "../../../shared/core-port/streams.ts";
 import { listDiffer } from "../../../shared/list-diff.ts";
-import { fromEncryptionNotice, fromRecoveryStep, fromVerificationStage } from "../encryption/encryption-records.ts";
 import type { VerificationHolder } from "../encryption/verification-holder.ts";
 import type { ListingHolder } from "../rooms/listing-holder.ts";
-import { fromOwnStatus } from "../rooms/own-status.ts";
 import type { RailHolder } from "../rooms/rail-holder.ts";
 import type { TimelineHolder } from "../timeline/timeline-holder.ts";
 
 /** Where one subscription's items go. */
 export interface StreamSink<Item = unknown> {
   item(item: Item): void;
-  /** Ends the subscription with a failure. */
-  fail(error: unknown): void;
   /** Whether the page no longer waits for the stream, which may still open. */
   isClosed(): boolean;
-  /** Ends the subscription without one. */
+  /** Ends the subscription without a failure. */
   end(): void;
 }
 
@@ -38,19 +35,6 @@ type Opening<Name extends StreamName> = (
   ...args: StreamArgs<Name>
 ) => Follower | Promise<Follower>;
 
-/** Hands each value of the core on as what it converts to, whole or not at all. */
-function handOn<Value, Item>(sink: StreamSink<Item>, convert: (value: Value) => Item): (value: Value) => void {
-  return (value) => {
-    let item: Item;
-    try {
-      item = convert(value);
-    } catch (error) {
-      return sink.fail(error);
-    }
-    sink.item(item);
-  };
-}
-
 const roomList =
   (list: RoomListName) =>
   (session: CoreSession, sink: StreamSink<StreamItem<"roomsByName">>): Follower =>
@@ -66,14 +50,17 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   rail: (session, sink, { rails }) => rails.follow(session, { rail: sink.item, end: sink.end }),
   spaceTree: (session, sink, _, spaceId) => session.followSpace(spaceId, sink.item),
   ownProfile: (session, sink) => session.followOwnProfile(sink.item),
-  ownStatus: (session, sink) => session.followOwnStatus(handOn(sink, fromOwnStatus)),
+  ownStatus: (session, sink) => session.followOwnStatus(sink.item),
   statusRefusals: (session, sink) => session.followStatusRefusals(sink.item),
   presence: (session, sink) => session.followPresence(sink.item),
   timeline: (session, sink, { timelines }, key, aroundEventId) =>
     timelines.follow(session, key, aroundEventId, { rows: sink.item, end: sink.end }),
   typing: (session, sink, _, roomId) => session.followTyping(roomId, sink.item),
   roomUnread: (session, sink, _, roomId) => session.followRoomUnread(roomId, sink.item),
-  inboxUnread: (session, sink) => session.followInboxUnread(handOn(sink, listDiffer())),
+  inboxUnread: (session, sink) => {
+    const changesTo = listDiffer<UnreadRoom>();
+    return session.followInboxUnread((rooms) => sink.item(changesTo(rooms)));
+  },
   unreadTotal: (session, sink) => session.followUnreadTotal(sink.item),
   members: (session, sink, _, roomId) => session.followMembers(roomId, sink.item),
   ignored: (session, sink) => session.followIgnored(sink.item),
@@ -84,16 +71,12 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   deletions: (session, sink) => session.followDeletions(sink.item),
   threadList: (session, sink, { listings }, roomId) =>
     listings.followThreads(session, roomId, { threads: sink.item, end: sink.end }),
-  encryptionNotice: (session, sink) => session.followNotice(handOn(sink, fromEncryptionNotice)),
+  encryptionNotice: (session, sink) => session.followNotice(sink.item),
   recoveryStatus: (session, sink) => session.followRecovery(sink.item),
-  recoveryStep: (session, sink) => session.followRecoveryStep(handOn(sink, fromRecoveryStep)),
+  recoveryStep: (session, sink) => session.followRecoveryStep(sink.item),
   incomingRequests: (session, sink) => session.followIncoming(sink.item),
   verification: (session, sink, { verifications }, start) =>
-    verifications.follow(session, start, {
-      stage: handOn(sink, fromVerificationStage),
-      end: sink.end,
-      isClosed: sink.isClosed,
-    }),
+    verifications.follow(session, start, { stage: sink.item, end: sink.end, isClosed: sink.isClosed }),
 };
 
 export function isSessionStream(stream: string): stream is SessionStreamName {

@@ -85,14 +85,6 @@ export class TimelineHolder {
     return { close: () => this.#leave(opened) };
   }
 
-  async paginateBackwards(key: TimelineKey, count: number): Promise<boolean> {
-    return (await this.#find(key).timeline).paginateBackwards(count);
-  }
-
-  async paginateForwards(key: TimelineKey, count: number): Promise<boolean> {
-    return (await this.#find(key).timeline).paginateForwards(count);
-  }
-
   async picture(key: TimelineKey, itemId: string, width: number, height: number): Promise<Uint8Array> {
     return (await this.#find(key).timeline).picture(itemId, width, height);
   }
