@@ -46,7 +46,7 @@ export async function run(): Promise<Figure[]> {
   host.starts("account", { kind: "SignedOut" });
   await settled();
 
-  host.answers("lookSettings", defaultLookSettings()).answers("lookSheet", "").answers("settingFlag", false);
+  host.keeps("lookSettings", defaultLookSettings()).answers("lookSheet", "").answers("settingFlag", false);
   host.answers("setSettingFlag", undefined);
   const query = Object.assign(new EventTarget(), { matches: false });
   const media = { colourScheme: query, forcedColours: query, reducedMotion: query } as unknown as LookMedia;

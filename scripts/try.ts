@@ -6,7 +6,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { CoreModule } from "../src/matrix-core/interface.ts";
-import { THEME_CHOICES } from "../src/shared/core-port/settings.ts";
+import { SETTING_CHOICES } from "../src/shared/core-port/settings.ts";
 import { completeSession, displayProblem } from "./desktop-session.ts";
 import { buildIfStale } from "./fresh-build.ts";
 import { startHomeserver } from "./homeserver/homeserver.ts";
@@ -21,7 +21,7 @@ if (problem) {
 await completeSession(false);
 
 const word = process.argv[2]?.toLowerCase();
-const theme = THEME_CHOICES.find((name) => name.toLowerCase() === word) ?? "System";
+const theme = SETTING_CHOICES.theme.find((name) => name.toLowerCase() === word) ?? "System";
 if (!buildIfStale()) process.exit(1);
 console.log("Filling a homeserver...");
 const { address, stop } = await startHomeserver();
@@ -33,7 +33,7 @@ try {
   const core = (await import("../dist/native/talvero-core.mjs" as string)) as CoreModule;
   const { ada, ben } = await makeLively(address, core, folder);
   const app = await core.open(data, join(data, "logs"), "Talvero");
-  await app.setTheme(theme);
+  await app.setSetting("theme", theme);
   await app.close();
   console.log(`The homeserver is ${address}.`);
   for (const person of [ada, ben]) console.log(`  user ${person.userName}, password "${person.password}"`);

@@ -32,7 +32,14 @@ import type { FileNews, PinnedList, RoomFilePage, RoomPins, ThreadEntry } from "
 import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../shared/core-port/requests.ts";
 import type { Rail, RoomUnread, SpaceTree, UnreadRoom } from "../shared/core-port/rooms.ts";
 import type { Receiver } from "../shared/core-port/route.ts";
-import type { LookMarks, LookSettings, RoomsPlacement } from "../shared/core-port/settings.ts";
+import type {
+  LookMarks,
+  LookSettings,
+  RoomsPlacement,
+  SettingChange,
+  SettingName,
+  SettingValue,
+} from "../shared/core-port/settings.ts";
 import type { Batch } from "../shared/list-diff.ts";
 import type { ColourRules } from "../shared/look/look-sheet.ts";
 
@@ -99,8 +106,9 @@ export interface CoreApp extends Answering<"app"> {
   startOAuthResume(): Promise<BrowserLogin>;
   /** Signs the session out on the server and here; gives whether the server confirmed it. */
   signOut(session: CoreSession): Promise<boolean>;
+  setting<Name extends SettingName>(name: Name): Promise<SettingValue<Name>>;
   /** Kind "Store" when it holds for this run only. */
-  setRoomsPlacement(placement: RoomsPlacement): Promise<void>;
+  setSetting(...change: SettingChange): Promise<void>;
   /** Makes every network call under way fail at once, but for the key backup's. */
   endCalls(): void;
   close(): Promise<void>;

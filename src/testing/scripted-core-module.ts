@@ -10,8 +10,10 @@ import type {
   CoreTimeline,
   CoreVerification,
 } from "../matrix-core/interface.ts";
+import type { SettingName } from "../shared/core-port/settings.ts";
 import { accentFamily, colourThemeTints, saturatedColours } from "../shared/look/colour-rules.ts";
 import { defaultLookSettings, lookMarks } from "../shared/look/look-settings.ts";
+import { newSettings } from "./new-settings.ts";
 
 /** The objects of the Matrix core. */
 interface CoreObjects {
@@ -109,15 +111,12 @@ export class ScriptedCoreModule {
       .gives("module", "version", { product: "1.2.3", sdkCommit: "abc" })
       .gives("module", "lookMarks", lookMarks())
       .gives("module", "defaultLookSettings", look)
-      .gives("app", "lookSettings", look)
-      .gives("app", "theme", "System")
-      .gives("app", "deviceDarkTheme", "Dark")
-      .gives("app", "appIcon", "Default")
       .gives("app", "settingFlag", true)
-      .gives("app", "autoUpdates", true)
       .gives("app", "signOut", true)
       .gives("login", "authorisationUrl", "https://example.org/login")
       .gives("session", "userId", SCRIPTED_READER);
+    const settings = newSettings();
+    this.#answers.set("app.setting", (name) => settings.read(name as SettingName));
     Object.entries({ accentFamily, saturatedColours, colourThemeTints }).forEach(([name, rule]) => {
       this.#answers.set(`module.${name}`, rule as (...args: unknown[]) => unknown);
     });

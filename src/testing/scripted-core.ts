@@ -1,6 +1,7 @@
 import { CoreError, type Rejection } from "../shared/core-error.ts";
 import type { CoreHostMessage, PageMessage } from "../shared/core-port/port-messages.ts";
 import type { RequestAnswer, RequestArgs, RequestName } from "../shared/core-port/requests.ts";
+import type { SettingChange, SettingName, SettingValue } from "../shared/core-port/settings.ts";
 import type { StreamArgs, StreamItem, StreamName } from "../shared/core-port/streams.ts";
 
 /** One request that the page sent. */
@@ -31,6 +32,10 @@ interface Hold {
 type Partial<List extends readonly unknown[]> = List extends readonly [infer First, ...infer Rest]
   ? readonly [] | readonly [First, ...Partial<Rest>]
   : readonly unknown[];
+
+const unanswered = (method: string) => (): never => {
+  throw new CoreError({ kind: "Failed", message: `the test has no answer for ${method}` });
+};
 
 const beginWith = (args: readonly unknown[], first: readonly unknown[]): boolean =>
   first.every((arg, index) => JSON.stringify(arg) === JSON.stringify(args[index]));
@@ -69,6 +74,12 @@ export class ScriptedCore {
   ): this {
     this.#answers.set(method, typeof answer === "function" ? (answer as Answer) : () => answer);
     return this;
+  }
+
+  /** From now on the reader's setting has the value. */
+  keeps(...[name, value]: SettingChange): this {
+    const others = this.#answers.get("setting") ?? unanswered("setting");
+    return this.answers("setting", (asked) => (asked === name ? value : (others(asked) as SettingValue)));
   }
 
   /** From now on the request fails. */
@@ -139,6 +150,11 @@ export class ScriptedCore {
     return this.requests.filter((request) => request.method === method).map(({ args }) => args as RequestArgs<Name>);
   }
 
+  /** What the reader has set the setting to, the first choice first. */
+  choicesOf<Name extends SettingName>(name: Name): SettingValue<Name>[] {
+    return this.sent("setSetting").flatMap(([set, value]) => (set === name ? [value as SettingValue<Name>] : []));
+  }
+
   /** The arguments of every open subscription to the stream. */
   follows<Name extends StreamName>(stream: Name): StreamArgs<Name>[] {
     return this.#open(stream).map(({ args }) => args as StreamArgs<Name>);
@@ -181,8 +197,7 @@ export class ScriptedCore {
       return;
     }
     try {
-      const answer = this.#answers.get(method);
-      if (!answer) throw new CoreError({ kind: "Failed", message: `the test has no answer for ${method}` });
+      const answer = this.#answers.get(method) ?? unanswered(method);
       this.#post({ type: "answer", id, value: answer(...args) });
     } catch (error) {
       const { kind, message } = error as CoreError;

@@ -8,6 +8,7 @@ import type { MemberGroups, RoomAction } from "../shared/core-port/people.ts";
 import type { Place, Rail, RoomRights, RoomSummary, SpaceTree } from "../shared/core-port/rooms.ts";
 import { defaultLookSettings, lookMarks } from "../shared/look/look-settings.ts";
 import { lookSheet } from "../shared/look/look-sheet.ts";
+import { newSettings } from "./new-settings.ts";
 import { conversation, member, message, person, reaction, room, row, space } from "./records.ts";
 import { ScriptedCore } from "./scripted-core.ts";
 
@@ -222,28 +223,17 @@ export function livelyAccount({
 }
 
 function answerSettings(core: ScriptedCore): void {
+  const settings = newSettings();
   const off = new Set(["SwitchIndicators", "SyncContrast", "UnderlineLinks", "ReducedMotion"]);
   core
-    .answers("theme", "System")
-    .answers("deviceDarkTheme", "Dark")
-    .answers("colourTheme", undefined)
-    .answers("appIcon", "Default")
+    .answers("setting", (name) => settings.read(name))
+    .keeps("searchScope", "Place")
+    .answers("setSetting", undefined)
     .answers("takesReports", true)
-    .answers("lookSettings", defaultLookSettings())
     .answers("defaultLookSettings", defaultLookSettings())
     .answers("lookMarks", lookMarks())
     .answers("lookSheet", (request) => lookSheet(request))
     .answers("settingFlag", (flag) => !off.has(flag))
-    .answers("spoilerDisplay", "OnClick")
-    .answers("roomsPlacement", "Server")
-    .answers("searchScope", "Place")
-    .answers("desktopNotifications", true)
-    .answers("autoUpdates", true)
-    .answers("verboseLogging", false)
-    .answers("replyMention", true)
-    .answers("channelListWidth", undefined)
-    .answers("setChannelListWidth", undefined)
-    .answers("emojiSkinTone", "Default")
     .answers("quickReactions", ["👍", "❤️", "😂"]);
 }
 

@@ -145,10 +145,6 @@ interface GifsCore extends Calls<Omit<GifsRequests, RegionalRequest>> {
   readonly gifSearch: (text: string, page: number) => ReturnType<Calls<GifsRequests>["gifSearch"]>;
 }
 
-/** How wide the reader made the channel list, in pixels. */
-export type ChannelListWidth =
-  { readonly kind: "Unknown" | "Default" } | { readonly kind: "Stored"; readonly width: number };
-
 /** A value of the session's: none until the core has told it, and again once nobody reads it. */
 export type SessionReading<Value> = ReadableStore<OnPage<Value> | undefined>;
 
@@ -167,7 +163,7 @@ export type RoomListReading = ReadableStore<readonly RoomSummary[]>;
  */
 export interface Core
   extends Calls<AccountRequests>,
-    Calls<Omit<AppRequests, "channelListWidth">>,
+    Calls<AppRequests>,
     Calls<WorkspaceRequests>,
     Calls<TimelineRequests>,
     Calls<ComposerRequests>,
@@ -213,7 +209,6 @@ export interface Core
   readonly unreadTotal: SessionReading<number>;
   readonly ignored: SessionReading<readonly UserId[]>;
   readonly friends: SessionReading<readonly Friend[]>;
-  readonly channelListWidth: ReadableStore<ChannelListWidth>;
 
   /** Follows a timeline's rows, live or opened around an event. */
   readonly followTimeline: (key: TimelineKey, follower: TimelineFollower, aroundEventId?: EventId) => Cancel;

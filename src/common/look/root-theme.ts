@@ -1,12 +1,17 @@
-import type { ColourTheme, DarkThemeChoice, ThemeChoice } from "../../shared/core-port/settings.ts";
+import {
+  type ColourTheme,
+  type DarkThemeChoice,
+  SETTING_CHOICES,
+  type ThemeChoice,
+} from "../../shared/core-port/settings.ts";
 import { colourThemeOf } from "../../shared/look/colour-themes.ts";
 import type { Theme } from "../../shared/look/token-values.ts";
 
 export const COLOUR_SCHEME_QUERY = "(prefers-color-scheme: dark)";
 
-/** The theme before the reader chooses one. */
-const DEFAULT_THEME: ThemeChoice = "System";
-export const DEFAULT_DARK_THEME: DarkThemeChoice = "Dark";
+/** Before the reader chooses. */
+const [DEFAULT_THEME] = SETTING_CHOICES.theme;
+const [DEFAULT_DARK_THEME] = SETTING_CHOICES.deviceDarkTheme;
 
 const DARK_MODE_THEMES = { Ash: "ash", Dark: "dark", Onyx: "onyx" } as const;
 const THEME_SETTINGS = { System: "system", Light: "light", ...DARK_MODE_THEMES } as const;

@@ -64,7 +64,7 @@ it("runs as a process of its own: opens the core, serves a page, outlives stray 
     });
   });
   send({ type: "subscribe", id: 1, stream: "account", args: [] });
-  send({ type: "request", id: 2, method: "theme", args: [] });
+  send({ type: "request", id: 2, method: "setting", args: ["theme"] });
 
   expect(await ready).toMatchObject({ version: { product: "1.2.3" }, startLook: { theme: "System", zoom: 100 } });
   await answered;

@@ -66,7 +66,7 @@ describe("the main process's messages", () => {
 
   it.each<[string, (core: ScriptedCoreModule) => unknown, boolean]>([
     ["the core can't be opened", (core) => core.refuses("module", "open", "Store"), true],
-    ["the look can't be read", (core) => core.refuses("app", "theme", "Store"), true],
+    ["the look can't be read", (core) => core.refuses("app", "setting", "Store"), true],
     ["no port comes with the start", () => {}, false],
   ])("end the process when %s", async (_, prepare, withPort) => {
     const { core, sent, exits, receive } = startProcess();
@@ -150,16 +150,16 @@ describe("the stop", () => {
     const { core, host, page, toMain } = await runSignedIn();
     core.gives("session", "closeWaitsForBackup", true);
     const closing = page.follow("closing");
-    const saving = core.holds("app", "setTheme");
+    const saving = core.holds("app", "setSetting");
     const stopped = host.stop();
     await turns();
     expect(closing.items).toEqual(["BackingUpKeys"]);
     expect(page.received.at(-1)).toEqual({ type: "finishWrites" });
-    void page.request("setTheme", "Onyx");
+    void page.request("setSetting", "theme", "Onyx");
     const handing = core.holds("session", "handOver");
     page.send({ type: "writesFinished" });
     await turns();
-    expect([page.closed, ...core.calls.slice(-2)]).toEqual([true, "app.setTheme", "session.handOver"]);
+    expect([page.closed, ...core.calls.slice(-2)]).toEqual([true, "app.setSetting", "session.handOver"]);
     saving.gives(undefined);
     await turns();
     expect(core.calls.at(-1)).toBe("session.handOver");

@@ -52,7 +52,7 @@ export class RunningHost {
     pruning.start();
     try {
       const app = await module.open(root, logFolder, secretService);
-      const autoUpdates = await app.autoUpdates();
+      const autoUpdates = await app.setting("autoUpdates");
       const startLook = await readStartLook(app, module);
       const account = new SessionHolder(app, work, toMain);
       const isShown = Promise.withResolvers<void>();

@@ -31,8 +31,6 @@ const ARGUMENT_COUNTS: { readonly [Name in WithOptional]: Count<Name> } = {
   sendFiles: 4,
   sendGif: 3,
   sendMarkdown: 3,
-  setChannelListWidth: 1,
-  setColourTheme: 1,
   setCustomStatus: 2,
   setRoomMode: 2,
   setRoomNickname: 2,
@@ -51,5 +49,5 @@ export function directCalls(client: PortClient): Calls<Requests> {
       return pageRecord(await client.request(method, ...(whole as RequestArgs<typeof method>)));
     };
   const names = Object.keys(REQUESTS) as RequestName[];
-  return Object.fromEntries(names.map((method) => [method, callOf(method)])) as Calls<Requests>;
+  return Object.fromEntries(names.map((method) => [method, callOf(method)])) as unknown as Calls<Requests>;
 }

@@ -113,17 +113,15 @@ test("the live timeline is followed with an absent event, and its end is told on
   expect(received.mock.calls.filter(([{ type }]) => type === "cancel")).toHaveLength(1);
 });
 
-test("the channel list's width is read, set, and set back to the default", async () => {
-  const width = pair.core.channelListWidth;
-  expect(width.snapshot()).toEqual({ kind: "Unknown" });
-  pair.host.answers("channelListWidth", 240).answers("setChannelListWidth", undefined);
+test("a setting is read when somebody wants it, and set by its name", async () => {
+  const width = pair.core.setting("channelListWidth");
+  expect(width.snapshot()).toBeUndefined();
+  pair.host.keeps("channelListWidth", 240).answers("setSetting", undefined);
   width.subscribe(() => {});
-  await vi.waitFor(() => expect(width.snapshot()).toEqual({ kind: "Stored", width: 240 }));
-  await pair.core.setChannelListWidth(300);
-  expect(width.snapshot()).toEqual({ kind: "Stored", width: 300 });
-  await pair.core.setChannelListWidth();
-  expect(width.snapshot()).toEqual({ kind: "Default" });
-  expect(pair.host.sent("setChannelListWidth")).toEqual([[300], [undefined]]);
+  await vi.waitFor(() => expect(width.snapshot()).toBe(240));
+  await pair.core.setSetting("channelListWidth", 300);
+  expect(width.snapshot()).toBe(300);
+  expect(pair.host.sent("setSetting")).toEqual([["channelListWidth", 300]]);
 });
 
 test("a closed or replaced listing refuses without a request", async () => {
@@ -187,8 +185,8 @@ test.each([
 
 test("the closing app gets the settings' writes before the word that they are finished", async () => {
   const finished = vi.spyOn(pair.host, "receive");
-  const write = pair.host.holds("setSearchScope");
-  void pair.core.setSearchScope("Place");
+  const write = pair.host.holds("setSetting", "searchScope");
+  void pair.core.setSetting("searchScope", "Place");
   await write;
   pair.host.finishWrites();
   const isFinished = (): boolean => finished.mock.calls.some(([message]) => message.type === "writesFinished");

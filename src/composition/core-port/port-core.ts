@@ -1,4 +1,4 @@
-import type { ChannelListWidth, Core, KeptSpaceTree } from "../../common/core/core.ts";
+import type { Core, KeptSpaceTree } from "../../common/core/core.ts";
 import { withKeptParts } from "../../common/core/kept-parts.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
 import { PresenceStore } from "../../common/core/presence-store.ts";
@@ -76,16 +76,6 @@ export function openPortCore(
       (error) => follower.ended(error),
     );
 
-  const channelListWidth = new ValueStore<ChannelListWidth>({ kind: "Unknown" }, (receive) => {
-    let isOpen = true;
-    calls.channelListWidth().then(
-      (width) => isOpen && receive(widthOf(width)),
-      (error) => logger.warn("a setting could not be read", { setting: "channel list width", error }),
-    );
-    return () => {
-      isOpen = false;
-    };
-  });
   const account = portStore<"account", Account>("account", { kind: "Restoring" });
   /** A space's tree as it was read last: whoever comes back to the space finds its list there. */
   const spaceTree = (spaceId: SpaceId): ValueStore<OnPage<KeptSpaceTree> | undefined> => {
@@ -132,11 +122,6 @@ export function openPortCore(
     unreadTotal: sessionStore(client, "unreadTotal"),
     ignored: sessionStore(client, "ignored"),
     friends: sessionStore(client, "friends"),
-    channelListWidth,
-    setChannelListWidth: async (width) => {
-      await calls.setChannelListWidth(width);
-      channelListWidth.set(widthOf(width));
-    },
 
     followTimeline: (key, follower, aroundEventId) =>
       follow(
@@ -184,10 +169,6 @@ export function openPortCore(
     gifSearch: (text, page) => calls.gifSearch(text, page, region()),
     accessibilityPreviewIds: { beans: "accessibility-preview-beans", link: "accessibility-preview-link" },
   };
-}
-
-function widthOf(width: number | undefined): ChannelListWidth {
-  return width === undefined ? { kind: "Default" } : { kind: "Stored", width };
 }
 
 /** Makes one store for each id, and gives the same one from then on. */

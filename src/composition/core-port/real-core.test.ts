@@ -46,12 +46,12 @@ async function read<Value>(store: ReadableStore<Value>): Promise<Value> {
 
 test("the reader's choices are there after a restart, refused ones gone, and the writes of the last moment kept", async () => {
   const { core } = await startRun();
-  const look = await read(core.look);
+  const look = await read(core.setting("lookSettings"));
   expect(look).toEqual(defaultLookSettings());
   await core.setColourTheme({ id: "ROSE_QUARTZ", baseTheme: "Light" });
   const chosen = { ...defaultLookSettings(), accent: "#E91E63", zoom: 110 };
-  const refused = core.setLook({ ...chosen, roundness: 99 });
-  const kept = core.setLook({ ...chosen, roundness: 99, fontSize: 20 });
+  const refused = core.setSetting("lookSettings", { ...chosen, roundness: 99 });
+  const kept = core.setSetting("lookSettings", { ...chosen, roundness: 99, fontSize: 20 });
   await expect(refused).rejects.toMatchObject({ kind: "InvalidSetting" });
   await kept;
   void core.setSettingFlag("UnderlineLinks", true);
@@ -59,8 +59,8 @@ test("the reader's choices are there after a restart, refused ones gone, and the
   await stop();
 
   const again = await startRun();
-  expect(await read(again.core.look)).toEqual({ ...defaultLookSettings(), fontSize: 20 });
-  expect(await read(again.core.colourTheme)).toEqual({ kind: "Chosen", id: "ROSE_QUARTZ" });
+  expect(await read(again.core.setting("lookSettings"))).toEqual({ ...defaultLookSettings(), fontSize: 20 });
+  expect(await read(again.core.setting("colourTheme"))).toBe("ROSE_QUARTZ");
   expect(await read(again.core.settingFlag("UnderlineLinks"))).toBe(true);
   expect(again.toMain[0]).toMatchObject({ startLook: { theme: "Light", colourTheme: { id: "ROSE_QUARTZ" } } });
 });
@@ -74,7 +74,4 @@ test("a page without a session hears so, and its refusals come as the core's err
     message: "no session is signed in",
   });
   expect(await core.rememberedPlaces()).toEqual({ shown: { kind: "Home" }, spaceRooms: new Map() });
-  await core.setChannelListWidth(300);
-  await core.setChannelListWidth();
-  expect(await read(core.channelListWidth)).toEqual({ kind: "Default" });
 });

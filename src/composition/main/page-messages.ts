@@ -6,12 +6,7 @@ import {
   WINDOW_NEED_KINDS,
   type WindowNeed,
 } from "../../shared/bridge/payloads.ts";
-import {
-  APP_ICON_CHOICES,
-  type AppIconChoice,
-  THEME_CHOICES,
-  type ThemeChoice,
-} from "../../shared/core-port/settings.ts";
+import { type AppIconChoice, SETTING_CHOICES, type ThemeChoice } from "../../shared/core-port/settings.ts";
 import { type Fields, isRecord } from "../../shared/is-record.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
 
@@ -53,10 +48,10 @@ export const isZoom = (value: unknown): value is { readonly percent: number } =>
   isRecord(value) && Number.isFinite(value.percent) && Number(value.percent) > 0;
 
 export const isThemeChoice = (value: unknown): value is { readonly choice: ThemeChoice } =>
-  isRecord(value) && isMember(THEME_CHOICES, value.choice);
+  isRecord(value) && isMember(SETTING_CHOICES.theme, value.choice);
 
 export const isAppIconChoice = (value: unknown): value is { readonly choice: AppIconChoice } =>
-  isRecord(value) && isMember(APP_ICON_CHOICES, value.choice);
+  isRecord(value) && isMember(SETTING_CHOICES.appIcon, value.choice);
 
 export function timelineKeyOf(value: unknown): TimelineKey | undefined {
   const { roomId } = exactly(value, ["roomId"]) ?? {};

@@ -18,15 +18,15 @@ beforeEach(() => {
   bridge = new StubBridge();
   core = new ScriptedCore()
     .starts("account", { kind: "SignedOut" })
-    .answers("theme", "Light")
-    .answers("deviceDarkTheme", "Onyx")
-    .answers("colourTheme", undefined)
-    .answers("appIcon", "Dark")
-    .answers("lookSettings", look)
+    .keeps("theme", "Light")
+    .keeps("deviceDarkTheme", "Onyx")
+    .keeps("colourTheme", "None")
+    .keeps("appIcon", "Dark")
+    .keeps("lookSettings", look)
     .answers("settingFlag", (flag) => flag === "SyncContrast" || flag === "UnderlineLinks")
     .answers("lookSheet", (request) => lookSheet(request))
-    .answers("desktopNotifications", true)
-    .answers("autoUpdates", false)
+    .keeps("desktopNotifications", true)
+    .keeps("autoUpdates", false)
     .answers("rememberedPlaces", { shown: { kind: "Home" }, homeRoomId: "!h", spaceRooms: {} });
 });
 
@@ -87,7 +87,7 @@ test("a page with a view that can't be drawn is loaded anew, and not over and ov
 
 test("a colour theme is drawn once its sheet is there, never without", async () => {
   const held = core.holds("lookSheet");
-  core.answers("colourTheme", "ROSE_QUARTZ");
+  core.keeps("colourTheme", "ROSE_QUARTZ");
   const page = await openPage(core, { bridge });
   await drawn(page);
   const asked = await held;
@@ -99,7 +99,7 @@ test("a colour theme is drawn once its sheet is there, never without", async () 
 });
 
 test("a reader who follows the system gets its light theme, and their own for its dark one", async () => {
-  core.answers("theme", "System");
+  core.keeps("theme", "System");
   const page = await openPage(core, { bridge, dark: true });
   const themeIs = (theme: string) => vi.waitFor(async () => expect((await rootOf(page)).marks.theme).toBe(theme));
   await themeIs("onyx");

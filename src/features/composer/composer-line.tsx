@@ -6,7 +6,7 @@ import type { RichTextEditorHandle } from "../../common/controls/editor/rich-tex
 import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
 import { EmojiButton } from "../../common/controls/emoji/emoji-button.tsx";
 import type { Core } from "../../common/core/core.ts";
-import { useStore } from "../../common/core/use-store.ts";
+import { useSettingFlag } from "../../common/core/settings/use-setting.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
 import styles from "./composer-line.module.css";
 import { PlusMenu } from "./plus-menu.tsx";
@@ -29,7 +29,7 @@ interface ComposerLineProps {
 /** The box's line: the text field between its buttons. */
 export function ComposerLine(props: ComposerLineProps) {
   const { core, timelineKey, editor, placeholder, description, disabled, text, filesWait, onPickFiles } = props;
-  const hasSendButton = useStore(core.settingFlag("SendButton")) === true;
+  const hasSendButton = useSettingFlag(core, "SendButton");
   const form = useFieldForm(core);
   const [isBlank, setIsBlank] = useState(true);
   const pressed = (event: MouseEvent): void => {

@@ -700,10 +700,10 @@ test("the reply bar is as round as the box that it stands on", async () => {
 test("the reply's mention follows the reader's setting, which is shown once it is kept", async () => {
   const { core, page, field, type, press, replyBar, toast } = await openBox();
   await reply(page);
-  core.refuses("setReplyMention", "Store");
+  core.refuses("setSetting", "Store");
   await replyBar.getByRole("button", { name: "@ ON" }).click();
   await toast("The setting could not be kept.");
-  core.answers("setReplyMention", undefined).answers("sendMarkdown", { kind: "Sent" });
+  core.answers("setSetting", undefined).answers("sendMarkdown", { kind: "Sent" });
   // By the keyboard alone.
   await replyBar.getByRole("button", { name: "Cancel Reply" }).focus();
   await press("Shift+Tab");

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { StartedReply } from "../../common/core/page-stores.ts";
+import { useSetting } from "../../common/core/settings/use-setting.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { ValueStore } from "../../common/core/value-store.ts";
 import type { ReplyTarget } from "../../shared/core-port/composing.ts";
@@ -32,14 +33,14 @@ type Replies = ValueStore<StartedReply | undefined>;
 
 /** The reply that a timeline's box carries. It goes with the box. */
 export function useReply(
-  core: Pick<Core, "replyMention" | "setReplyMention">,
+  core: Pick<Core, "setting" | "setSetting">,
   { roomId, threadRootId }: TimelineKey,
   replies: Replies,
 ): Replying {
   const toast = useToast();
   const key = timelineKeyOf(roomId, threadRootId);
   const started = useStore(replies);
-  const mention = useStore(core.replyMention) ?? true;
+  const mention = useSetting(core, "replyMention");
   const replyIn = (shown: StartedReply | undefined) => (shown && sameTimeline(shown, key) ? shown : undefined);
   const leave = (): void => replies.set(undefined);
 
@@ -56,7 +57,7 @@ export function useReply(
     mention,
     leave,
     toggleMention: () => {
-      core.setReplyMention(!mention).catch((error: unknown) => {
+      core.setSetting("replyMention", !mention).catch((error: unknown) => {
         logger.warn("the reply mention setting could not be kept", { error });
         toast({ kind: "Failure", text: "The setting could not be kept." });
       });

@@ -86,7 +86,7 @@ const EMPTY: Pick<OnPage<Rail>, "spaces" | "directMessages"> = { spaces: [], dir
 export function SpaceRail({ core, chosenPlace, opener, requests, explore }: SpaceRailProps) {
   const rail = useStore(core.rail);
   const shown = useStorePart(chosenPlace, (chosen) => chosen?.place);
-  const rooms = roomsEntryOf(rail, useStore(core.roomsPlacement));
+  const rooms = roomsEntryOf(rail, useStore(core.setting("roomsPlacement")));
   const [menu, setMenu] = useState<OpenSpaceMenu>();
   const { viewport, layer } = useFocusRingLayer();
   const { spaces, directMessages } = rail ?? EMPTY;

@@ -61,7 +61,7 @@ test("of a thousand rooms those near the view are drawn, and scrolling and the k
   const mixed = rooms.map((each, index) => ({ ...each, isBridged: index % 7 === 0 && index < 400 }));
   const opened = mixed[600] ?? open;
   const core = livelyAccount({ shown: { kind: "Rooms" }, room: opened })
-    .answers("roomsPlacement", "Server")
+    .keeps("roomsPlacement", "Server")
     .starts("roomsByName", [{ kind: "Reset", values: mixed }]);
   const page = await openPage(core);
   const list = page.getByRole("list", { name: "Rooms" });

@@ -168,7 +168,7 @@ test.each<[RoomsPlacement, unknown, boolean]>([
     false,
   ],
 ])("rooms outside spaces stand where the reader placed them: %s", async (placement, lists, onRail) => {
-  const page = await openPage(livelyAccount({ shown: { kind: "Home" } }).answers("roomsPlacement", placement));
+  const page = await openPage(livelyAccount({ shown: { kind: "Home" } }).keeps("roomsPlacement", placement));
   await row(page, "Priya Nair").waitFor();
   await vi.waitFor(async () => expect(await homeLists(page)).toEqual(lists));
   expect(await page.getByRole("navigation").first().getByRole("button", { name: "Rooms" }).isVisible()).toBe(onRail);

@@ -198,7 +198,7 @@ test("a message that is deleted goes from the results, and one of a thread is op
 });
 
 test("another scope searches again once it is kept, and stands for this run where the disk refuses it", async () => {
-  const core = accountThatFinds(found()).answers("setSearchScope", undefined);
+  const core = accountThatFinds(found());
   const page = await openPage(core);
   const choose = async (scope: string) => {
     await page.getByRole("button", { name: "Search options" }).click();
@@ -216,14 +216,14 @@ test("another scope searches again once it is kept, and stands for this run wher
   await choose("Search this space");
   await choose("Search this channel");
   await core.asked("searchMessages", 2);
-  core.refuses("setSearchScope", "Failed");
+  core.refuses("setSetting", "Failed");
   await choose("Search this space");
   await expect.poll(chosen).toBe("Search this channel");
-  core.refuses("setSearchScope", "Store");
+  core.refuses("setSetting", "Store");
   await choose("Search this space");
   await page.getByText("The search setting could not be saved for the next start.").waitFor();
   expect([await chosen(), core.sent("searchMessages").length]).toEqual(["Search this space", 2]);
-  expect(core.sent("setSearchScope")).toHaveLength(3);
+  expect(core.sent("setSetting")).toHaveLength(3);
 
   core.refuses("searchMessages", "Failed");
   await fieldOf(page).press("Enter");

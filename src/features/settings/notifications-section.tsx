@@ -19,13 +19,13 @@ const PLATFORM_NOTIFICATIONS: Readonly<Record<DesktopPlatform, string>> = {
 };
 
 interface NotificationsSectionProps {
-  readonly core: Pick<Core, "desktopNotifications" | "setDesktopNotifications">;
+  readonly core: Pick<Core, "setting" | "setSetting">;
   readonly platform: DesktopPlatform;
 }
 
 /** Whether the app shows notifications at all. */
 export function NotificationsSection({ core, platform }: NotificationsSectionProps) {
-  const on = useStore(core.desktopNotifications);
+  const on = useStore(core.setting("desktopNotifications"));
   const { problem, keep } = useKeptOrTold((error) =>
     logger.warn("the desktop notifications setting could not be kept", { error }),
   );
@@ -35,7 +35,7 @@ export function NotificationsSection({ core, platform }: NotificationsSectionPro
         title={desktopNotifications.label}
         sentence={`${PLATFORM_NOTIFICATIONS[platform]} for messages that notify you. A room's own mode is in its menu in the channel list.`}
         checked={on}
-        onToggle={(next) => keep(() => core.setDesktopNotifications(next))}
+        onToggle={(next) => keep(() => core.setSetting("desktopNotifications", next))}
         dataAttributes={rowAnchor(desktopNotifications)}
       />
       <ProblemLine text={problem} />

@@ -14,7 +14,7 @@ const NOW = Date.UTC(2026, 5, 1);
 let core: ScriptedCore;
 let bridge: StubBridge;
 beforeEach(() => {
-  core = livelyAccount().answers("desktopNotifications", true).answers("verboseLogging", false).starts("ignored", []);
+  core = livelyAccount().starts("ignored", []);
   bridge = new StubBridge();
 });
 
@@ -226,25 +226,25 @@ it("signs out and stops ignoring only after a yes", async () => {
 });
 
 it("shows notifications on or off as the core has kept it", async () => {
-  const reading = core.holds("desktopNotifications");
+  const reading = core.holds("setting", "desktopNotifications");
   const page = await openSettings("Notifications");
   const name = "Show desktop notifications";
   expect([await isOn(page, name), await toggle(page, name).isDisabled()]).toEqual([false, true]);
   (await reading).answer(true);
   await vi.waitFor(async () => expect(await isOn(page, name)).toBe(true));
-  const writing = core.holds("setDesktopNotifications");
+  const writing = core.holds("setSetting", "desktopNotifications");
   await toggle(page, name).click();
   const { refuse } = await writing;
   expect(await isOn(page, name)).toBe(true);
   refuse("Store");
   await settings(page).getByRole("alert").getByText("The setting could not be kept.").waitFor();
-  core.answers("setDesktopNotifications", undefined);
+  core.answers("setSetting", undefined);
   await toggle(page, name).click();
   await vi.waitFor(async () => expect(await isOn(page, name)).toBe(false));
   expect(await settings(page).getByRole("alert").count()).toBe(0);
 
   // Pressed again before the first press has failed.
-  const failing = core.holds("setDesktopNotifications");
+  const failing = core.holds("setSetting", "desktopNotifications");
   await toggle(page, name).click();
   const first = await failing;
   await toggle(page, name).click();
@@ -429,16 +429,16 @@ it("asks before hardware acceleration changes, which a copy from source can do t
 });
 
 it("keeps verbose logging for the run when it can't be saved, and takes it back when it is refused", async () => {
-  core.refuses("setVerboseLogging", "Store");
+  core.refuses("setSetting", "Store");
   const page = await openSettings("System");
   const name = "Verbose logging";
   const told = "The verbose logging setting could not be saved for the next start.";
   await toggle(page, name).click();
   await toast(page, told);
   expect(await isOn(page, name)).toBe(true);
-  core.refuses("setVerboseLogging", "Failed");
+  core.refuses("setSetting", "Failed");
   await toggle(page, name).click();
-  await vi.waitFor(async () => expect(core.sent("setVerboseLogging")).toHaveLength(2));
+  await vi.waitFor(async () => expect(core.sent("setSetting")).toHaveLength(2));
   await vi.waitFor(async () => expect(await isOn(page, name)).toBe(true));
 });
 

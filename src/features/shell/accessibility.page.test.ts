@@ -191,7 +191,7 @@ test("the notices and what they lead to", async () => {
 test("friends, invitations and conversations", async () => {
   const core = livelyAccount(HOME)
     .starts("invitations", reset([room("Chess night", { inviter: "Yuki Tanaka" })]))
-    .answers("roomsPlacement", "HomeSection")
+    .keeps("roomsPlacement", "HomeSection")
     .answers("sharedRooms", [])
     .answers(
       "peopleToAdd",
@@ -429,9 +429,7 @@ test("the reader's settings", async () => {
   const core = livelyAccount()
     .starts("ignored", [kofi.userId])
     .refuses("personCard", "Network")
-    .answers("desktopNotifications", true)
-    .refuses("setDesktopNotifications", "Store")
-    .answers("verboseLogging", false)
+    .refuses("setSetting", "Store")
     .answers("devices", [{ ...device, id: "HERE", isThisDevice: true }, device])
     .answers("deviceSignOutRoute", { kind: "Password" })
     .refuses("signOutDevice", "WrongPassword")

@@ -237,19 +237,23 @@ test("whoever clicks a notification about a space that was not open yet writes t
 
 test("the zoom keys step through the marks and back to the usual zoom", async () => {
   const bridge = new StubBridge();
-  const core = livelyAccount()
-    .answers("lookMarks", { zooms: [90, 100, 110], saturations: [], fontSizes: [], groupSpacings: [], roundness: [] })
-    .answers("setLookSettings", undefined);
+  const core = livelyAccount().answers("lookMarks", {
+    zooms: [90, 100, 110],
+    saturations: [],
+    fontSizes: [],
+    groupSpacings: [],
+    roundness: [],
+  });
   await openPage(core, { bridge });
   // Before the marks are there a press does nothing, and past the last one neither.
   const pressUntilTaken = async (): Promise<void> => {
     await bridge.tells("onZoomPress", "ZoomIn");
-    expect(core.sent("setLookSettings")).not.toEqual([]);
+    expect(core.sent("setSetting")).not.toEqual([]);
   };
   await vi.waitFor(pressUntilTaken, { timeout: 15_000, interval: 200 });
   const pressed = async (action: "ZoomOut" | "ResetZoom", times: number) => {
     await bridge.tells("onZoomPress", action);
-    await core.asked("setLookSettings", times);
+    await core.asked("setSetting", times);
   };
   await pressed("ZoomOut", 2);
   await pressed("ZoomOut", 3);
@@ -258,6 +262,6 @@ test("the zoom keys step through the marks and back to the usual zoom", async ()
   await bridge.tells("onZoomPress", "ResetZoom");
   await bridge.tells("onZoomPress", "ZoomIn");
   (await asking).answer(defaultLookSettings());
-  await core.asked("setLookSettings", 5);
-  expect(core.sent("setLookSettings").map(([{ zoom }]) => zoom)).toEqual([110, 100, 90, 100, 110]);
+  await core.asked("setSetting", 5);
+  expect(core.choicesOf("lookSettings").map(({ zoom }) => zoom)).toEqual([110, 100, 90, 100, 110]);
 });

@@ -23,8 +23,8 @@ interface ShellProps extends Surroundings {
 /** The page's root: the frame that fits the account, under everything that stays whatever the frame shows. */
 export function Shell({ bridge, ...surroundings }: ShellProps) {
   const { core, updates } = surroundings;
-  const automatic = useStore(core.autoUpdates);
-  const icon = useStore(core.appIcon);
+  const automatic = useStore(core.setting("autoUpdates"));
+  const icon = useStore(core.setting("appIcon"));
   const reader = useStorePart(core.account, signedInUser);
   // Nobody is left to answer once the app closes, and a question would lie over what it waits for.
   const isClosing = useStore(core.closing) !== undefined;

@@ -9,7 +9,7 @@ import { useStore } from "../../common/core/use-store.ts";
  * At a start they wait until it is known what shows, so that the open room's messages come before a thousand rooms.
  */
 export function useFollowedLists(core: Core, isKnown: boolean): void {
-  const lists = placementListsOf(useStore(core.roomsPlacement));
+  const lists = placementListsOf(useStore(core.setting("roomsPlacement")));
   useEffect(() => {
     if (!isKnown) return;
     const rooms = followedListsOf(lists).map((name) => core[name]);

@@ -198,7 +198,7 @@ test("acting on a message", async () => {
 test("the message box, and a thread's", async () => {
   const core = livelyAccount()
     .answers("settingFlag", (flag) => flag !== "SyncContrast")
-    .answers("lookSettings", { ...defaultLookSettings(), messageDisplay: "Compact" });
+    .keeps("lookSettings", { ...defaultLookSettings(), messageDisplay: "Compact" });
   const { page, audit, key, type, menu, dialog, press, until } = await open(core);
   const field = page.getByRole("textbox", { name: "Message #seedlings" });
   const box = page.getByRole("group").filter({ has: field }).last();

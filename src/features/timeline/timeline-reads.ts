@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { type MessageParts, partsOf } from "../../common/controls/messages/message-parts.ts";
 import { mayChangePins, type ReadOf } from "../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../common/core/core.ts";
-import { useSettingNotOff } from "../../common/core/settings/use-setting-not-off.ts";
+import { useSettingFlag } from "../../common/core/settings/use-setting.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { RoomRights } from "../../shared/core-port/rooms.ts";
@@ -24,12 +24,12 @@ export function useRoomOffering(
 
 /** Which parts the reader wants of every message. */
 export function useMessageParts(core: Core): MessageParts {
-  const linkMedia = useSettingNotOff(core, "LinkMedia");
-  const uploadedMedia = useSettingNotOff(core, "UploadedMedia");
-  const embeds = useSettingNotOff(core, "Embeds");
-  const reactions = useSettingNotOff(core, "Reactions");
-  const readReceipts = useSettingNotOff(core, "ReadReceipts");
-  const gifsWhenFocused = useSettingNotOff(core, "GifsWhenFocused");
+  const linkMedia = useSettingFlag(core, "LinkMedia");
+  const uploadedMedia = useSettingFlag(core, "UploadedMedia");
+  const embeds = useSettingFlag(core, "Embeds");
+  const reactions = useSettingFlag(core, "Reactions");
+  const readReceipts = useSettingFlag(core, "ReadReceipts");
+  const gifsWhenFocused = useSettingFlag(core, "GifsWhenFocused");
   return useMemo(
     () => partsOf({ linkMedia, uploadedMedia, embeds, reactions, readReceipts, gifsWhenFocused }),
     [linkMedia, uploadedMedia, embeds, reactions, readReceipts, gifsWhenFocused],
@@ -37,7 +37,7 @@ export function useMessageParts(core: Core): MessageParts {
 }
 
 export function useMessageDisplay(core: Core): MessageDisplay {
-  return useStore(core.look)?.messageDisplay ?? "Default";
+  return useStore(core.setting("lookSettings"))?.messageDisplay ?? "Default";
 }
 
 /** Whether the reader sees every spoiler of a room at once. */

@@ -91,7 +91,7 @@ export function Timeline(props: TimelineProps) {
   const parts = useMessageParts(core);
   const display = useMessageDisplay(core);
   const fieldForm = useFieldForm(core);
-  const revealsSpoilers = spoilersStartRevealed(useStore(core.spoilerDisplay), rights);
+  const revealsSpoilers = spoilersStartRevealed(useStore(core.setting("spoilerDisplay")), rights);
   const complete = useMemo(() => completionSource(core, timelineKey, spaceId), [core, timelineKey, spaceId]);
 
   // Before the page is painted: what a room was left with is there at once.

@@ -19,14 +19,14 @@ function newFolder(): string {
 test("settings, switches, places and the list's width are there again after a restart", async () => {
   const folder = newFolder();
   const first = openAppParts(folder).operations;
-  expect(await first.colourTheme()).toBeUndefined();
-  expect(await first.channelListWidth()).toBeUndefined();
+  expect(await first.setting("colourTheme")).toBe("None");
+  expect(await first.setting("channelListWidth")).toBe("Default");
   expect(await first.rememberedPlaces()).toEqual({ shown: { kind: "Home" }, spaceRooms: {} });
-  await first.setTheme("Onyx");
-  await first.setColourTheme("MOSS_HOLLOW");
+  await first.setSetting("theme", "Onyx");
+  await first.setSetting("colourTheme", "MOSS_HOLLOW");
   await first.setSettingFlag("Embeds", false);
-  await first.setChannelListWidth(300.5);
-  await first.setLookSettings({ ...(await first.lookSettings()), fontSize: 20 });
+  await first.setSetting("channelListWidth", 300.5);
+  await first.setSetting("lookSettings", { ...(await first.setting("lookSettings")), fontSize: 20 });
   await Promise.all([
     first.rememberPlace({ kind: "Space", spaceId: "!s" }),
     first.rememberRoom({ kind: "Space", spaceId: "!s" }, "!a"),
@@ -37,30 +37,56 @@ test("settings, switches, places and the list's width are there again after a re
   ]);
 
   const second = openAppParts(folder).operations;
-  expect(await second.theme()).toBe("Onyx");
-  expect(await second.colourTheme()).toBe("MOSS_HOLLOW");
+  expect(await second.setting("theme")).toBe("Onyx");
+  expect(await second.setting("colourTheme")).toBe("MOSS_HOLLOW");
   expect(await second.settingFlag("Embeds")).toBe(false);
   expect(await second.settingFlag("Reactions")).toBe(true);
-  expect(await second.channelListWidth()).toBe(300.5);
-  expect((await second.lookSettings()).fontSize).toBe(20);
+  expect(await second.setting("channelListWidth")).toBe(300.5);
+  expect((await second.setting("lookSettings")).fontSize).toBe(20);
   const places = { shown: { kind: "Space", spaceId: "!s" }, spaceRooms: { "!s": "!b" }, roomsRoomId: "!r" };
   expect(await second.rememberedPlaces()).toEqual(places);
-  await second.setColourTheme(undefined);
-  expect(await openAppParts(folder).operations.colourTheme()).toBeUndefined();
+  await second.setSetting("colourTheme", "None");
+  expect(await openAppParts(folder).operations.setting("colourTheme")).toBe("None");
+});
+
+test("what an earlier version kept is read", async () => {
+  const folder = newFolder();
+  openAppParts(folder).close();
+  const file = new DatabaseSync(join(folder, "app.db"));
+  for (const [name, value] of [
+    ["theme", '"Onyx"'],
+    ["colourTheme", '"MOSS_HOLLOW"'],
+    ["channelListWidth", "300.5"],
+    ["replyMention", "false"],
+    ["emojiSkinTone", '"Medium"'],
+    ["flag Embeds", "false"],
+  ] as const) {
+    file.prepare("INSERT INTO setting VALUES (?, ?)").run(name, value);
+  }
+  file.close();
+  const { settings } = openAppParts(folder);
+  const names = ["theme", "colourTheme", "channelListWidth", "replyMention", "emojiSkinTone"] as const;
+  expect(names.map(settings.read)).toEqual(["Onyx", "MOSS_HOLLOW", 300.5, false, "Medium"]);
+  expect([settings.isOn("Embeds"), settings.isOn("Reactions")]).toEqual([false, true]);
 });
 
 test("a value that can't be is refused and changes nothing", async () => {
   const { operations } = openAppParts(newFolder());
-  const look = await operations.lookSettings();
+  const look = await operations.setting("lookSettings");
   const refused = { kind: "InvalidSetting" };
-  await expect(operations.setTheme("Pink" as never)).rejects.toMatchObject(refused);
-  await expect(operations.setLookSettings({ ...look, accent: "red; } body {" })).rejects.toMatchObject(refused);
-  await expect(operations.setLookSettings({ ...look, zoom: Number.NaN })).rejects.toMatchObject(refused);
-  await expect(operations.setLookSettings({ ...look, uiDensity: "Dense" as never })).rejects.toMatchObject(refused);
+  await expect(operations.setSetting("theme", "Pink" as never)).rejects.toMatchObject(refused);
+  await expect(operations.setSetting("lookSettings", { ...look, accent: "red; } body {" })).rejects.toMatchObject(
+    refused,
+  );
+  await expect(operations.setSetting("lookSettings", { ...look, zoom: Number.NaN })).rejects.toMatchObject(refused);
+  await expect(operations.setSetting("lookSettings", { ...look, uiDensity: "Dense" as never })).rejects.toMatchObject(
+    refused,
+  );
   await expect(operations.setSettingFlag("toString" as never, true)).rejects.toMatchObject(refused);
-  await expect(operations.setAutoUpdates("no" as never)).rejects.toMatchObject(refused);
-  expect(await operations.theme()).toBe("System");
-  expect(await operations.lookSettings()).toEqual(look);
+  await expect(operations.setSetting("toString" as "theme", "Onyx")).rejects.toMatchObject(refused);
+  await expect(operations.setSetting("autoUpdates", "no" as never)).rejects.toMatchObject(refused);
+  expect(await operations.setting("theme")).toBe("System");
+  expect(await operations.setting("lookSettings")).toEqual(look);
 });
 
 test("a setting that the disk does not take is in force until the end and fails with the kind Store", async () => {
@@ -68,10 +94,10 @@ test("a setting that the disk does not take is in force until the end and fails 
   const { operations } = openAppParts(folder);
   const other = new DatabaseSync(join(folder, "app.db"));
   other.exec("BEGIN IMMEDIATE");
-  await expect(operations.setRoomsPlacement("HomeSection")).rejects.toMatchObject({ kind: "Store" });
-  expect(await operations.roomsPlacement()).toBe("HomeSection");
+  await expect(operations.setSetting("roomsPlacement", "HomeSection")).rejects.toMatchObject({ kind: "Store" });
+  expect(await operations.setting("roomsPlacement")).toBe("HomeSection");
   other.exec("ROLLBACK");
-  expect(await openAppParts(folder).operations.roomsPlacement()).toBe("Server");
+  expect(await openAppParts(folder).operations.setting("roomsPlacement")).toBe("Server");
 });
 
 test("a room that a place opened on counts as open until then, but not one that another was opened instead of", async () => {
@@ -112,13 +138,13 @@ test("a damaged file is set aside, and kept values of a newer version count as n
   const folder = newFolder();
   writeFileSync(join(folder, "app.db"), "this is no database, and it is long enough to be read as one".repeat(20));
   const { operations } = openAppParts(folder);
-  await operations.setTheme("Light");
-  expect(await openAppParts(folder).operations.theme()).toBe("Light");
+  await operations.setSetting("theme", "Light");
+  expect(await openAppParts(folder).operations.setting("theme")).toBe("Light");
   expect(readdirSync(folder).filter((name) => name.includes("damaged"))).toHaveLength(1);
 
   const file = new DatabaseSync(join(folder, "app.db"));
   file.exec(`UPDATE setting SET value = '"Sepia"' WHERE name = 'theme'`);
-  expect(await openAppParts(folder).operations.theme()).toBe("System");
+  expect(await openAppParts(folder).operations.setting("theme")).toBe("System");
 });
 
 test("emoji come by section, in the reader's skin tone, and are found by what people call them", async () => {
@@ -148,7 +174,7 @@ test("emoji come by section, in the reader's skin tone, and are found by what pe
   expect(await first("👋")).toBe("👋");
   expect(await operations.searchEmoji("no such thing")).toEqual([]);
 
-  await operations.setEmojiSkinTone("Medium");
+  await operations.setSetting("emojiSkinTone", "Medium");
   expect(await first("wave")).toBe("👋🏽");
   expect(await operations.quickReactions(3)).toEqual(["👍🏽", "❤️", "😂"]);
   const { ofEmoticon } = await app.emoji();

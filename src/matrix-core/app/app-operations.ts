@@ -1,11 +1,11 @@
 import type { EmojiEntry, EmojiSection, SkinTone } from "../../shared/core-port/emoji.ts";
 import type { Place, RememberedPlaces } from "../../shared/core-port/rooms.ts";
-import type { SettingFlag } from "../../shared/core-port/settings.ts";
+import type { SettingChange, SettingFlag, SettingName, SettingValue } from "../../shared/core-port/settings.ts";
 import { openAppDatabase } from "./app-database.ts";
 import { type EmojiBook, openEmojiBook } from "./emoji.ts";
 import { type EmojiUses, readEmojiUses } from "./emoji-uses.ts";
 import { openPlaces } from "./places.ts";
-import { openSettings, type SettingName, type SettingsStore, type SettingValue } from "./settings-store.ts";
+import { openSettings, type SettingsStore } from "./settings-store.ts";
 
 /** The part of the app's operations that needs no account. They answer in the order of the calls. */
 export interface AppParts {
@@ -48,52 +48,18 @@ function operationsOf(
   emojiUses: EmojiUses,
   emoji: () => Promise<EmojiBook>,
 ) {
-  const reads =
-    <Name extends SettingName>(name: Name) =>
-    async (): Promise<SettingValue<Name>> =>
-      settings.read(name);
-  const writes =
-    <Name extends SettingName>(name: Name) =>
-    async (value: SettingValue<Name>): Promise<void> =>
-      settings.write(name, value);
   const tone = (): SkinTone => settings.read("emojiSkinTone");
   return {
-    desktopNotifications: reads("desktopNotifications"),
-    setDesktopNotifications: writes("desktopNotifications"),
-    autoUpdates: reads("autoUpdates"),
-    setAutoUpdates: writes("autoUpdates"),
-    verboseLogging: reads("verboseLogging"),
-    setVerboseLogging: writes("verboseLogging"),
-    replyMention: reads("replyMention"),
-    setReplyMention: writes("replyMention"),
-    lookSettings: reads("lookSettings"),
-    setLookSettings: writes("lookSettings"),
-    theme: reads("theme"),
-    setTheme: writes("theme"),
-    deviceDarkTheme: reads("deviceDarkTheme"),
-    setDeviceDarkTheme: writes("deviceDarkTheme"),
-    colourTheme: reads("colourTheme"),
-    setColourTheme: writes("colourTheme"),
-    appIcon: reads("appIcon"),
-    setAppIcon: writes("appIcon"),
-    spoilerDisplay: reads("spoilerDisplay"),
-    setSpoilerDisplay: writes("spoilerDisplay"),
-    roomsPlacement: reads("roomsPlacement"),
-    setRoomsPlacement: writes("roomsPlacement"),
-    searchScope: reads("searchScope"),
-    setSearchScope: writes("searchScope"),
+    setting: async <Name extends SettingName>(name: Name): Promise<SettingValue<Name>> => settings.read(name),
+    setSetting: async (...change: SettingChange): Promise<void> => settings.write(...change),
     settingFlag: async (flag: SettingFlag): Promise<boolean> => settings.isOn(flag),
     setSettingFlag: async (flag: SettingFlag, on: boolean): Promise<void> => settings.turn(flag, on),
-    channelListWidth: reads("channelListWidth"),
-    setChannelListWidth: writes("channelListWidth"),
 
     rememberedPlaces: async (): Promise<RememberedPlaces> => places.read(),
     rememberPlace: async (place: Place): Promise<void> => places.rememberPlace(place),
     rememberRoom: async (place: Place, roomId: string): Promise<void> => places.rememberRoom(place, roomId),
     forgetHomeRoom: async (): Promise<void> => places.forgetHomeRoom(),
 
-    emojiSkinTone: async (): Promise<SkinTone> => tone(),
-    setEmojiSkinTone: writes("emojiSkinTone"),
     emojiSections: async (): Promise<readonly EmojiSection[]> => (await emoji()).sections(tone()),
     searchEmoji: async (text: string): Promise<readonly EmojiEntry[]> => (await emoji()).search(text, tone()),
     quickReactions: async (count: number): Promise<readonly string[]> => emojiUses.favourites(count, tone()),

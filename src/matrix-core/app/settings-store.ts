@@ -1,17 +1,13 @@
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
-import { SKIN_TONES } from "../../shared/core-port/emoji.ts";
 import {
-  APP_ICON_CHOICES,
-  type DarkThemeChoice,
-  DEFAULT_ROOMS_PLACEMENT,
-  DEFAULT_SEARCH_SCOPE,
-  type LookSettings,
+  type ChoiceName,
   type MessageDisplay,
-  type RoomsPlacement,
-  type SearchScope,
+  SETTING_CHOICES,
+  SETTING_FLAGS,
+  type SettingChange,
   type SettingFlag,
-  type SpoilerDisplay,
-  THEME_CHOICES,
+  type SettingName,
+  type SettingValue,
   type UiDensity,
 } from "../../shared/core-port/settings.ts";
 import { checkLook, defaultLookSettings } from "../../shared/look/look-settings.ts";
@@ -20,87 +16,55 @@ import type { AppDatabase } from "./app-database.ts";
 /** A setting's value before the reader chose one, and the check of what comes in; it throws the reason of a refusal. */
 interface Setting<Value> {
   readonly initial: Value;
-  readonly check: (value: Value) => void;
+  check(value: Value): void;
 }
 
-function choice<Value extends string>(initial: Value, ...others: Value[]): Setting<Value> {
+/** One of a few values, the first of which is the initial one. */
+function choice<Value>(values: readonly [Value, ...Value[]]): Setting<Value> {
   return {
-    initial,
-    check: (value) => {
-      if (value !== initial && !others.includes(value)) throw new Error(`${String(value)} is none of the choices`);
+    initial: values[0],
+    check(value) {
+      if (!values.includes(value)) throw new Error(`${String(value)} is none of the choices`);
     },
   };
 }
 
-function toggle(initial: boolean): Setting<boolean> {
-  return {
-    initial,
-    check: (value) => {
-      if (typeof value !== "boolean") throw new Error("a switch is either on or off");
-    },
-  };
-}
+const DENSITY = choice<UiDensity>(["Default", "Compact", "Spacious"]);
+const DISPLAY = choice<MessageDisplay>(["Default", "Compact"]);
 
-/** A value that may be absent. */
-function optional<Value>(isRight: (value: Value) => boolean, reason: string): Setting<Value | undefined> {
-  return {
-    initial: undefined,
-    check: (value) => {
-      if (value !== undefined && !isRight(value)) throw new Error(reason);
-    },
-  };
-}
-
-const DENSITY = choice<UiDensity>("Default", "Compact", "Spacious");
-const DISPLAY = choice<MessageDisplay>("Default", "Compact");
-
-const SETTINGS = {
-  desktopNotifications: toggle(true),
-  autoUpdates: toggle(true),
-  verboseLogging: toggle(false),
-  replyMention: toggle(true),
+const OPEN_SETTINGS: { readonly [Name in Exclude<SettingName, ChoiceName>]: Setting<SettingValue<Name>> } = {
   lookSettings: {
     initial: defaultLookSettings(),
-    check(look: LookSettings) {
+    check(look) {
       checkLook(look);
       DENSITY.check(look.uiDensity);
       DISPLAY.check(look.messageDisplay);
     },
   },
-  theme: choice(...THEME_CHOICES),
-  deviceDarkTheme: choice<DarkThemeChoice>("Dark", "Ash", "Onyx"),
-  colourTheme: optional((id: string) => /^[A-Z0-9_]{1,64}$/.test(id), "that is no colour theme"),
-  appIcon: choice(...APP_ICON_CHOICES),
-  spoilerDisplay: choice<SpoilerDisplay>("OnClick", "Moderated", "Always"),
-  roomsPlacement: choice<RoomsPlacement>(DEFAULT_ROOMS_PLACEMENT, "DirectMessages", "HomeSection"),
-  searchScope: choice<SearchScope>(DEFAULT_SEARCH_SCOPE, "Place"),
-  emojiSkinTone: choice(...SKIN_TONES),
-  channelListWidth: optional((width: number) => Number.isFinite(width) && width > 0, "that is no width"),
+  colourTheme: {
+    initial: "None",
+    check(id) {
+      if (id !== "None" && !/^[A-Z0-9_]{1,64}$/.test(id)) throw new Error("that is no colour theme");
+    },
+  },
+  channelListWidth: {
+    initial: "Default",
+    check(width) {
+      if (width !== "Default" && !(Number.isFinite(width) && width > 0)) throw new Error("that is no width");
+    },
+  },
 };
 
-const FLAGS: Readonly<Record<SettingFlag, Setting<boolean>>> = {
-  UnderlineLinks: toggle(false),
-  SwitchIndicators: toggle(false),
-  SaturateCustomColours: toggle(false),
-  SyncContrast: toggle(true),
-  ReducedMotion: toggle(false),
-  SyncMotion: toggle(true),
-  GifsWhenFocused: toggle(true),
-  LinkMedia: toggle(true),
-  UploadedMedia: toggle(true),
-  Embeds: toggle(true),
-  Reactions: toggle(true),
-  ThreadSplitView: toggle(true),
-  ReadReceipts: toggle(true),
-  ChatPreview: toggle(true),
-  ConvertEmoticons: toggle(true),
-  SendButton: toggle(false),
-  Spellcheck: toggle(true),
-};
+const keyOfFlag = (flag: SettingFlag): string => `flag ${flag}`;
 
-export type SettingName = keyof typeof SETTINGS;
-export type SettingValue<Name extends SettingName> =
-  (typeof SETTINGS)[Name] extends Setting<infer Value> ? Value : never;
+/** Every setting by the name under which the file keeps it. */
+const SETTINGS = new Map<string, Setting<unknown>>([
+  ...Object.entries(SETTING_FLAGS).map(
+    ([flag, initial]) => [keyOfFlag(flag as SettingFlag), choice([initial, !initial])] as const,
+  ),
+  ...Object.entries(SETTING_CHOICES).map(([name, values]) => [name, choice<boolean | string>(values)] as const),
+  ...Object.entries(OPEN_SETTINGS),
+]);
 
 /**
  * The reader's settings. A write fails with the kind "InvalidSetting" when the value can't be, and with "Store" when
@@ -108,36 +72,39 @@ export type SettingValue<Name extends SettingName> =
  */
 export interface SettingsStore {
   read<Name extends SettingName>(name: Name): SettingValue<Name>;
-  write<Name extends SettingName>(name: Name, value: SettingValue<Name>): void;
+  write(...change: SettingChange): void;
   isOn(flag: SettingFlag): boolean;
   turn(flag: SettingFlag, on: boolean): void;
 }
 
 export function openSettings(database: AppDatabase): SettingsStore {
   const values = new Map<string, unknown>();
-  const read = <Value>(key: string, setting: Setting<Value>): Value => {
-    if (!values.has(key)) values.set(key, keptValue(database.settings.get(key), setting));
-    return values.get(key) as Value;
+  const read = (key: string): unknown => {
+    if (!values.has(key)) values.set(key, keptValue(database.settings.get(key), settingOf(key)));
+    return values.get(key);
   };
-  const write = <Value>(key: string, setting: Setting<Value>, value: Value): void => {
+  const write = (key: string, value: unknown): void => {
+    const { check } = settingOf(key);
     try {
-      setting.check(value);
+      check(value);
     } catch (error) {
       throw new CoreError({ kind: "InvalidSetting", message: reasonOf(error) });
     }
     values.set(key, value);
-    database.keepSetting(key, value === undefined ? undefined : JSON.stringify(value));
-  };
-  const flagOf = (flag: SettingFlag): Setting<boolean> => {
-    if (Object.hasOwn(FLAGS, flag)) return FLAGS[flag];
-    throw new CoreError({ kind: "InvalidSetting", message: `there is no switch ${String(flag)}` });
+    database.keepSetting(key, JSON.stringify(value));
   };
   return {
-    read: (name) => read(name, SETTINGS[name] as Setting<unknown>) as SettingValue<typeof name>,
-    write: (name, value) => write(name, SETTINGS[name] as Setting<unknown>, value),
-    isOn: (flag) => read(`flag ${flag}`, flagOf(flag)),
-    turn: (flag, on) => write(`flag ${flag}`, flagOf(flag), on),
+    read: (name) => read(name) as SettingValue<typeof name>,
+    write,
+    isOn: (flag) => read(keyOfFlag(flag)) as boolean,
+    turn: (flag, on) => write(keyOfFlag(flag), on),
   };
+}
+
+function settingOf(key: string): Setting<unknown> {
+  const setting = SETTINGS.get(key);
+  if (setting) return setting;
+  throw new CoreError({ kind: "InvalidSetting", message: `there is no setting ${key}` });
 }
 
 /** What the file holds, or the initial value when it holds nothing or something that this version does not take. */

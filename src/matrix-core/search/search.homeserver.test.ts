@@ -51,13 +51,13 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   const first = await session.searchMessages({ kind: "Rooms" }, plain, "tulip", none, "Newest");
   expect([first.left, textsOf(first)], "waits for nobody").toEqual(["Coming", ["plain: a new tulip"]]);
   expect(textsOf(await allFound(session, first))).toEqual(["plain: a new tulip", "plain: an old tulip"]);
-  await app.setSearchScope("Place");
+  await app.setSetting("searchScope", "Place");
   expect(await search(plain, "rose")).toHaveLength(3);
-  await app.setRoomsPlacement("HomeSection");
+  await app.setSetting("roomsPlacement", "HomeSection");
   expect(await search(plain, "rose", "Home")).toHaveLength(3);
 
   // What was said before an upgrade is found from the new room.
-  await app.setSearchScope("Room");
+  await app.setSetting("searchScope", "Room");
   const upgrade = `/rooms/${encodeURIComponent(plain)}/upgrade`;
   const { replacement_room } = await kim.call<{ replacement_room: string }>("POST", upgrade, { new_version: "11" });
   const next = await followRoom(session, replacement_room);

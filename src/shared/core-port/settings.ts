@@ -1,43 +1,70 @@
-/** The theme that the reader picks; "System" follows the system's light or dark. */
-export const THEME_CHOICES = ["System", "Light", "Ash", "Dark", "Onyx"] as const;
-export type ThemeChoice = (typeof THEME_CHOICES)[number];
-/** The theme that stands for a dark system. */
-export type DarkThemeChoice = "Ash" | "Dark" | "Onyx";
-export const APP_ICON_CHOICES = ["Default", "Flat", "Dark"] as const;
-export type AppIconChoice = (typeof APP_ICON_CHOICES)[number];
+import { SKIN_TONES } from "./emoji.ts";
 
-/** When a spoiler shows without being revealed. */
-export type SpoilerDisplay = "OnClick" | "Moderated" | "Always";
+/** Each switch among the reader's settings, and whether it is on before they touch it. */
+export const SETTING_FLAGS = {
+  UnderlineLinks: false,
+  SwitchIndicators: false,
+  SaturateCustomColours: false,
+  SyncContrast: true,
+  ReducedMotion: false,
+  SyncMotion: true,
+  GifsWhenFocused: true,
+  LinkMedia: true,
+  UploadedMedia: true,
+  Embeds: true,
+  Reactions: true,
+  ThreadSplitView: true,
+  ReadReceipts: true,
+  ChatPreview: true,
+  ConvertEmoticons: true,
+  SendButton: false,
+  Spellcheck: true,
+};
+export type SettingFlag = keyof typeof SETTING_FLAGS;
 
-/** Where the rooms that lie in no space are listed. */
-export type RoomsPlacement = "Server" | "DirectMessages" | "HomeSection";
-/** Holds until the reader chooses one, and until the core has told which. */
-export const DEFAULT_ROOMS_PLACEMENT: RoomsPlacement = "Server";
+/** What the reader chooses among in each other setting. The first of the values holds until they choose one. */
+export const SETTING_CHOICES = {
+  desktopNotifications: [true, false],
+  autoUpdates: [true, false],
+  verboseLogging: [false, true],
+  /** Whether a reply mentions the answered message's author. */
+  replyMention: [true, false],
+  /** "System" follows the system's light or dark. */
+  theme: ["System", "Light", "Ash", "Dark", "Onyx"],
+  /** The theme that stands for a dark system. */
+  deviceDarkTheme: ["Dark", "Ash", "Onyx"],
+  appIcon: ["Default", "Flat", "Dark"],
+  /** When a spoiler shows without being revealed. */
+  spoilerDisplay: ["OnClick", "Moderated", "Always"],
+  /** Where the rooms that lie in no space are listed. */
+  roomsPlacement: ["Server", "DirectMessages", "HomeSection"],
+  /** What a search goes through: the open room, or the whole place that it stands in. */
+  searchScope: ["Room", "Place"],
+  emojiSkinTone: SKIN_TONES,
+} as const;
+export type ChoiceName = keyof typeof SETTING_CHOICES;
 
-/** What a search goes through: the open room, or the whole place that it stands in. */
-export type SearchScope = "Room" | "Place";
-/** Holds until the reader chooses one, and until the core has told which. */
-export const DEFAULT_SEARCH_SCOPE: SearchScope = "Room";
+/** The settings that can be more than a few values. `matrix-core/app/settings-store.ts` has their first ones. */
+interface OpenSettings {
+  readonly lookSettings: LookSettings;
+  /** A colour theme's id, or "None". */
+  readonly colourTheme: string;
+  /** In pixels. */
+  readonly channelListWidth: number | "Default";
+}
 
-/** The reader's switches that need no more than on and off. */
-export type SettingFlag =
-  | "UnderlineLinks"
-  | "SwitchIndicators"
-  | "SaturateCustomColours"
-  | "SyncContrast"
-  | "ReducedMotion"
-  | "SyncMotion"
-  | "GifsWhenFocused"
-  | "LinkMedia"
-  | "UploadedMedia"
-  | "Embeds"
-  | "Reactions"
-  | "ThreadSplitView"
-  | "ReadReceipts"
-  | "ChatPreview"
-  | "ConvertEmoticons"
-  | "SendButton"
-  | "Spellcheck";
+export type SettingValues = { readonly [Name in ChoiceName]: (typeof SETTING_CHOICES)[Name][number] } & OpenSettings;
+export type SettingName = keyof SettingValues;
+export type SettingValue<Name extends SettingName = SettingName> = SettingValues[Name];
+/** A setting's name with a value of its own. */
+export type SettingChange = { [Name in SettingName]: [name: Name, value: SettingValue<Name>] }[SettingName];
+
+export type ThemeChoice = SettingValue<"theme">;
+export type DarkThemeChoice = SettingValue<"deviceDarkTheme">;
+export type AppIconChoice = SettingValue<"appIcon">;
+export type SpoilerDisplay = SettingValue<"spoilerDisplay">;
+export type RoomsPlacement = SettingValue<"roomsPlacement">;
+export type SearchScope = SettingValue<"searchScope">;
 
 export type UiDensity = "Compact" | "Default" | "Spacious";
 export type MessageDisplay = "Default" | "Compact";

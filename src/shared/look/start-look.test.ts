@@ -1,18 +1,22 @@
 import { expect, test } from "vitest";
+import type { SettingValue, SettingValues } from "../core-port/settings.ts";
 import { accentFamily, colourThemeTints, saturatedColours } from "./colour-rules.ts";
 import { defaultLookSettings } from "./look-settings.ts";
 import { readStartLook } from "./start-look.ts";
 
 const rules = { accentFamily, colourThemeTints, saturatedColours };
 
-function keeperWith(colourTheme: string) {
+function keeperWith(colourTheme: string): Parameters<typeof readStartLook>[0] {
+  const settings: Partial<SettingValues> = {
+    theme: "System",
+    deviceDarkTheme: "Onyx",
+    colourTheme,
+    lookSettings: { ...defaultLookSettings(), roundness: 2, accent: "#E91E63", zoom: 110 },
+    appIcon: "Dark",
+  };
   return {
-    theme: async () => "System" as const,
-    deviceDarkTheme: async () => "Onyx" as const,
-    colourTheme: async () => colourTheme,
-    lookSettings: async () => ({ ...defaultLookSettings(), roundness: 2, accent: "#E91E63", zoom: 110 }),
-    settingFlag: async (flag: string) => flag === "SyncContrast",
-    appIcon: async () => "Dark" as const,
+    setting: async (name) => settings[name] as SettingValue<typeof name>,
+    settingFlag: async (flag) => flag === "SyncContrast",
   };
 }
 

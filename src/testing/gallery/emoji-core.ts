@@ -1,6 +1,8 @@
 import emojiData from "emojibase-data/en/compact.json";
 import shortcodes from "emojibase-data/en/shortcodes/github.json";
 import type { EmojiRequests } from "../../common/controls/emoji/use-emoji-picker.ts";
+import { openReaderSettings, type SettingsKeeper } from "../../common/core/settings/reader-settings-stores.ts";
+import { CoreError } from "../../shared/core-error.ts";
 import {
   type EmojiCategory,
   type EmojiEntry,
@@ -26,7 +28,7 @@ const wait = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(
 
 /**
  * Answers an emoji picker from the real emoji. A search that begins with "slow" takes its time, one that holds
- * "fail" fails, and so does the tone "Dark".
+ * "fail" fails, and so does the tone "Dark"; the tone "MediumDark" can't be kept for the next start.
  */
 export function galleryEmoji(): EmojiRequests {
   let tone: SkinTone = "Default";
@@ -42,7 +44,16 @@ export function galleryEmoji(): EmojiRequests {
     const toned = skins?.[SKIN_TONES.indexOf(tone) - 1]?.unicode ?? unicode;
     return { emoji: toned, name: label, ...(shortcode && { shortcode }) };
   };
+  const keeper: Partial<SettingsKeeper> = {
+    setting: async () => tone,
+    setSetting: async (...[, next]) => {
+      if (next === "Dark") throw new Error("no such tone");
+      tone = next as SkinTone;
+      if (next === "MediumDark") throw new CoreError({ kind: "Store", message: "the disk is full" });
+    },
+  };
   return {
+    ...openReaderSettings(keeper as SettingsKeeper),
     emojiSections: async () => sections(),
     searchEmoji: async (text) => {
       const words = text.trim().toLowerCase();
@@ -52,11 +63,6 @@ export function galleryEmoji(): EmojiRequests {
         .slice(1)
         .flatMap(({ emoji }) => emoji)
         .filter(({ name }) => name.includes(words.replace("slow", "dog")));
-    },
-    emojiSkinTone: async () => tone,
-    setEmojiSkinTone: async (next) => {
-      if (next === "Dark") throw new Error("no such tone");
-      tone = next;
     },
   };
 }

@@ -156,6 +156,10 @@ test("another skin tone is kept and redraws what was searched; one that can't be
   await page.getByRole("button", { name: "Dark skin tone", exact: true }).click();
   await page.getByText("The skin tone could not be changed.").waitFor();
   await page.getByRole("option", { name: "thumbs up" }).getByText("👍🏽").waitFor();
+  await page.getByRole("button", { name: "Skin tone" }).click();
+  await page.getByRole("button", { name: "Medium-dark skin tone", exact: true }).click();
+  await page.getByText("The skin tone could not be saved for the next start.").waitFor();
+  await page.getByRole("option", { name: "thumbs up" }).getByText("👍🏾").waitFor();
 });
 
 test("the keyboard reaches the skin tones and comes back to the search field", async () => {

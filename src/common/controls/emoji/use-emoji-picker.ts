@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { CoreError } from "../../../shared/core-error.ts";
 import type { EmojiEntry, EmojiSection, SkinTone } from "../../../shared/core-port/emoji.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
+import { useStore } from "../../core/use-store.ts";
 import { useToast } from "../toasts/use-toast.ts";
 import { useNewest } from "../use-newest.ts";
 import { EMPTY_GRID, type EmojiGrid, resultsGrid, sectionsGrid } from "./emoji-grid.ts";
@@ -9,7 +11,7 @@ import { EMPTY_GRID, type EmojiGrid, resultsGrid, sectionsGrid } from "./emoji-g
 const logger = new Logger("common/controls/emoji/use-emoji-picker");
 
 /** What the picker asks of the core, which keeps the emoji, their search and the reader's skin tone. */
-export type EmojiRequests = Pick<Core, "emojiSections" | "searchEmoji" | "emojiSkinTone" | "setEmojiSkinTone">;
+export type EmojiRequests = Pick<Core, "emojiSections" | "searchEmoji" | "setting" | "setSetting">;
 
 type PickEmoji = (emoji: string) => void;
 
@@ -40,15 +42,11 @@ interface FoundEmoji {
   readonly emoji: readonly EmojiEntry[];
 }
 
-interface KeptEmoji {
-  readonly tone: SkinTone;
-  readonly sections: readonly EmojiSection[];
-}
-
 /** The state of an open emoji picker. It starts afresh with every opening. */
 export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
   const toast = useToast();
-  const [kept, setKept] = useState<KeptEmoji>();
+  const tone = useStore(core.setting("emojiSkinTone"));
+  const [sections, setSections] = useState<readonly EmojiSection[]>();
   const [search, setSearch] = useState("");
   /** None before the first answer. Those to the text before stay until the next one. */
   const [results, setResults] = useState<FoundEmoji>();
@@ -63,8 +61,8 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
 
   const read = async (): Promise<void> => {
     const isNewest = readings.next();
-    const [tone, sections] = await Promise.all([core.emojiSkinTone(), core.emojiSections()]);
-    if (isNewest()) setKept({ tone, sections });
+    const sections = await core.emojiSections();
+    if (isNewest()) setSections(sections);
   };
 
   const runSearch = (text: string): void => {
@@ -118,14 +116,19 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
   const chooseTone = (tone: SkinTone): void => {
     const isNewest = choices.next();
     const change = async (): Promise<void> => {
-      await core.setEmojiSkinTone(tone);
-      if (!isNewest()) return;
-      await read();
-      if (isNewest() && asked.current) runSearch(asked.current);
+      try {
+        await core.setSetting("emojiSkinTone", tone);
+      } finally {
+        // Also after a failure: a tone that can't be kept for the next start holds for now.
+        if (isNewest()) await read();
+        if (isNewest() && asked.current) runSearch(asked.current);
+      }
     };
     change().catch((error: unknown) => {
       logger.warn("the skin tone could not be changed", { error, tone });
-      if (isNewest()) toast({ kind: "Failure", text: "The skin tone could not be changed." });
+      const holdsForNow = error instanceof CoreError && error.kind === "Store";
+      const outcome = holdsForNow ? "saved for the next start" : "changed";
+      if (isNewest()) toast({ kind: "Failure", text: `The skin tone could not be ${outcome}.` });
     });
   };
 
@@ -140,13 +143,13 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
   const isAnswered = !isSearching || results?.text === search;
   const grid = useMemo(() => {
     if (isSearching) return resultsGrid(results?.emoji ?? []);
-    return kept ? sectionsGrid(kept.sections) : EMPTY_GRID;
-  }, [isSearching, results, kept]);
+    return sections ? sectionsGrid(sections) : EMPTY_GRID;
+  }, [isSearching, results, sections]);
 
   const selectedEmoji = grid.emoji[selected];
   return {
-    tone: kept?.tone,
-    sections: kept?.sections,
+    tone,
+    sections,
     search,
     isSearching,
     noMatch: isSearching && isAnswered && results?.emoji.length === 0,

@@ -1,6 +1,6 @@
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { Place, Rail, RoomListing, SpaceTree } from "../../../shared/core-port/rooms.ts";
-import { DEFAULT_ROOMS_PLACEMENT, type RoomsPlacement } from "../../../shared/core-port/settings.ts";
+import { type RoomsPlacement, SETTING_CHOICES } from "../../../shared/core-port/settings.ts";
 import type { Core } from "../core.ts";
 import type { RememberedPlaces } from "../page-records.ts";
 
@@ -28,7 +28,7 @@ const PLACEMENT_LISTS: Readonly<Record<RoomsPlacement, PlacementLists>> = {
 
 /** The lists under the reader's placement; one that isn't read yet counts as the default. */
 export function placementListsOf(placement: RoomsPlacement | undefined): PlacementLists {
-  return PLACEMENT_LISTS[placement ?? DEFAULT_ROOMS_PLACEMENT];
+  return PLACEMENT_LISTS[placement ?? SETTING_CHOICES.roomsPlacement[0]];
 }
 
 function homeListsOf({ homeDirect, homeRooms }: PlacementLists): readonly RoomListName[] {
@@ -62,7 +62,9 @@ export function placeRoomIds(core: Core, place: Place): readonly RoomId[] {
     return tree ? treeRoomIds(tree) : [];
   }
   const lists =
-    place.kind === "Home" ? homeListsOf(placementListsOf(core.roomsPlacement.snapshot())) : (["roomsByName"] as const);
+    place.kind === "Home"
+      ? homeListsOf(placementListsOf(core.setting("roomsPlacement").snapshot()))
+      : (["roomsByName"] as const);
   return lists.flatMap((list) => core[list].snapshot().map(({ roomId }) => roomId));
 }
 

@@ -114,7 +114,7 @@ export class RoomOpener {
   async #askPlaceOf(roomId: RoomId): Promise<Place | undefined> {
     try {
       const listing = await this.#core.roomPlace(roomId);
-      if (listing) return placeOfListing(listing, this.#core.roomsPlacement.snapshot());
+      if (listing) return placeOfListing(listing, this.#core.setting("roomsPlacement").snapshot());
       logger.info("a room the lists hold nowhere stays closed", { roomId });
     } catch (error) {
       logger.warn("where the lists show a room could not be read", { roomId, error });

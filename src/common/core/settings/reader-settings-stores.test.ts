@@ -10,21 +10,29 @@ const look = defaultLookSettings();
 
 /** A core that holds settings. `refusals` tells how the next writes of a request fail, one after another. */
 class Core {
-  readonly held: Record<string, unknown> = { Theme: "Light", DeviceDarkTheme: "Dark", LookSettings: look };
+  readonly held: Record<string, unknown> = {
+    theme: "Light",
+    deviceDarkTheme: "Dark",
+    colourTheme: "None",
+    lookSettings: look,
+  };
   readonly refusals: Record<string, (string | undefined)[]> = {};
   readonly requests: string[] = [];
 
-  readonly keeper = new Proxy({} as SettingsKeeper, {
-    get: (_, method: string) => async (value: unknown) => {
-      this.requests.push(value === undefined ? method : `${method} ${JSON.stringify(value)}`);
+  readonly keeper = {
+    setting: async (name: string) => {
+      this.requests.push(name);
       await setImmediate();
-      if (!method.startsWith("set") || method === "settingFlag")
-        return this.held[method[0]?.toUpperCase() + method.slice(1)];
-      const kind = this.refusals[method]?.shift();
-      if (kind === undefined || kind === "Store") this.held[method.slice(3)] = value;
+      return this.held[name];
+    },
+    setSetting: async (name: string, value: unknown) => {
+      this.requests.push(`${name} ${JSON.stringify(value)}`);
+      await setImmediate();
+      const kind = this.refusals[name]?.shift();
+      if (kind === undefined || kind === "Store") this.held[name] = value;
       if (kind !== undefined) throw new CoreError({ kind, message: "refused" });
     },
-  });
+  } as unknown as SettingsKeeper;
 }
 
 let core: Core;
@@ -41,8 +49,8 @@ async function read<Value>(store: ReadableStore<Value>): Promise<void> {
 }
 
 test("a setting is read once for all its readers, and again after a failure", async () => {
-  core.held.Theme = undefined;
-  const store = settings.theme;
+  core.held.theme = undefined;
+  const store = settings.setting("theme");
   store.subscribe(() => {});
   store.subscribe(() => {});
   await setImmediate();
@@ -51,41 +59,46 @@ test("a setting is read once for all its readers, and again after a failure", as
 });
 
 test("a choice shows at once; a refused one goes back to what the core holds, read if need be", async () => {
-  const { theme } = settings;
+  const theme = settings.setting("theme");
   theme.subscribe(() => {});
-  core.refusals.setTheme = ["InvalidSetting"];
+  core.refusals.theme = ["InvalidSetting"];
   const chosen = settings.setTheme("Light");
   expect(theme.snapshot()).toBe("Light");
-  core.held.Theme = "Onyx";
+  core.held.theme = "Onyx";
   await expect(chosen).rejects.toMatchObject({ kind: "InvalidSetting" });
   await vi.waitFor(() => expect(theme.snapshot()).toBe("Onyx"));
 });
 
 test("a refused choice leaves a newer equal one, and two refused in a row leave neither", async () => {
-  await read(settings.deviceDarkTheme);
-  core.refusals.setDeviceDarkTheme = ["InvalidSetting"];
-  const first = settings.setDeviceDarkTheme("Onyx");
-  const second = settings.setDeviceDarkTheme("Onyx");
+  await read(settings.setting("deviceDarkTheme"));
+  core.refusals.deviceDarkTheme = ["InvalidSetting"];
+  const first = settings.setSetting("deviceDarkTheme", "Onyx");
+  const second = settings.setSetting("deviceDarkTheme", "Onyx");
   await expect(first).rejects.toThrow();
-  expect(settings.deviceDarkTheme.snapshot()).toBe("Onyx");
+  expect(settings.setting("deviceDarkTheme").snapshot()).toBe("Onyx");
   await second;
-  expect([settings.deviceDarkTheme.snapshot(), core.held.DeviceDarkTheme]).toEqual(["Onyx", "Onyx"]);
+  expect([settings.setting("deviceDarkTheme").snapshot(), core.held.deviceDarkTheme]).toEqual(["Onyx", "Onyx"]);
 
-  core.refusals.setDeviceDarkTheme = ["InvalidSetting", "InvalidSetting"];
-  await Promise.allSettled([settings.setDeviceDarkTheme("Ash"), settings.setDeviceDarkTheme("Dark")]);
-  expect(settings.deviceDarkTheme.snapshot()).toBe("Onyx");
+  core.refusals.deviceDarkTheme = ["InvalidSetting", "InvalidSetting"];
+  await Promise.allSettled([
+    settings.setSetting("deviceDarkTheme", "Ash"),
+    settings.setSetting("deviceDarkTheme", "Dark"),
+  ]);
+  expect(settings.setting("deviceDarkTheme").snapshot()).toBe("Onyx");
 });
 
 test("a later look is written without what an earlier one was refused for", async () => {
-  await read(settings.look);
-  core.refusals.setLookSettings = ["InvalidSetting"];
+  await read(settings.setting("lookSettings"));
+  core.refusals.lookSettings = ["InvalidSetting"];
   const zoomed: LookSettings = { ...look, zoom: 999 };
   const seen: unknown[] = [];
-  settings.look.subscribe(() => seen.push(settings.look.snapshot()));
-  const outcomes = await Promise.allSettled([settings.setLook(zoomed), settings.setLook({ ...zoomed, roundness: 2 })]);
+  const store = settings.setting("lookSettings");
+  store.subscribe(() => seen.push(store.snapshot()));
+  const choices = [zoomed, { ...zoomed, roundness: 2 }].map((next) => settings.setSetting("lookSettings", next));
+  const outcomes = await Promise.allSettled(choices);
   expect(outcomes.map(({ status }) => status)).toEqual(["rejected", "fulfilled"]);
-  expect(core.held.LookSettings).toEqual({ ...look, roundness: 2 });
-  expect(settings.look.snapshot()).toEqual(core.held.LookSettings);
+  expect(core.held.lookSettings).toEqual({ ...look, roundness: 2 });
+  expect(store.snapshot()).toEqual(core.held.lookSettings);
   expect(seen).toEqual([zoomed, { ...zoomed, roundness: 2 }, { ...look, roundness: 2 }]);
 });
 
@@ -94,56 +107,55 @@ test("a theme is one choice of up to three settings, in order", async () => {
   await settings.setColourTheme({ id: "ROSE_QUARTZ", baseTheme: "Light" });
   await settings.setTheme("System");
   expect(core.requests).toEqual([
-    "setColourTheme",
-    'setTheme "Onyx"',
-    'setDeviceDarkTheme "Onyx"',
-    'setColourTheme "ROSE_QUARTZ"',
-    'setTheme "Light"',
-    "setColourTheme",
-    'setTheme "System"',
+    'colourTheme "None"',
+    'theme "Onyx"',
+    'deviceDarkTheme "Onyx"',
+    'colourTheme "ROSE_QUARTZ"',
+    'theme "Light"',
+    'colourTheme "None"',
+    'theme "System"',
   ]);
 });
 
 test("a theme choice that fails in the middle leaves the page and the core agreeing", async () => {
-  core.held.ColourTheme = "ROSE_QUARTZ";
-  await Promise.all(
-    [settings.colourTheme, settings.theme, settings.deviceDarkTheme].map((store) => read<unknown>(store)),
-  );
-  core.refusals.setTheme = ["InvalidSetting"];
+  core.held.colourTheme = "ROSE_QUARTZ";
+  const shown = (["colourTheme", "theme", "deviceDarkTheme"] as const).map(settings.setting);
+  await Promise.all(shown.map((store) => read<unknown>(store)));
+  core.refusals.theme = ["InvalidSetting"];
   await expect(settings.setTheme("Ash")).rejects.toThrow();
-  expect(core.held).toMatchObject({ ColourTheme: "ROSE_QUARTZ", Theme: "Light", DeviceDarkTheme: "Dark" });
-  expect(settings.colourTheme.snapshot()).toEqual({ kind: "Chosen", id: "ROSE_QUARTZ" });
-  expect([settings.theme.snapshot(), settings.deviceDarkTheme.snapshot()]).toEqual(["Light", "Dark"]);
+  expect(core.held).toMatchObject({ colourTheme: "ROSE_QUARTZ", theme: "Light", deviceDarkTheme: "Dark" });
+  expect(shown.map((store) => store.snapshot())).toEqual(["ROSE_QUARTZ", "Light", "Dark"]);
 
   // When the core won't go back either, the page shows what it holds.
-  core.refusals.setTheme = ["InvalidSetting"];
-  core.refusals.setColourTheme = [undefined, "Failed"];
+  core.refusals.theme = ["InvalidSetting"];
+  core.refusals.colourTheme = [undefined, "Failed"];
   await expect(settings.setTheme("Ash")).rejects.toThrow();
-  expect([core.held.ColourTheme, settings.colourTheme.snapshot()]).toEqual([undefined, { kind: "None" }]);
+  expect([core.held.colourTheme, settings.setting("colourTheme").snapshot()]).toEqual(["None", "None"]);
 });
 
 test("a value that can't be kept for the next start stands for the run, and the rest of its choice is written", async () => {
-  core.refusals.setColourTheme = ["Store"];
+  core.refusals.colourTheme = ["Store"];
   await expect(settings.setTheme("Onyx")).rejects.toMatchObject({ kind: "Store" });
-  expect(settings.theme.snapshot()).toBe("Onyx");
-  expect(core.held).toMatchObject({ Theme: "Onyx", DeviceDarkTheme: "Onyx" });
+  expect(settings.setting("theme").snapshot()).toBe("Onyx");
+  expect(core.held).toMatchObject({ theme: "Onyx", deviceDarkTheme: "Onyx" });
 });
 
 test("what other processes act on is shown only once the core has taken it", async () => {
-  core.held.DesktopNotifications = true;
-  await read(settings.desktopNotifications);
-  const off = settings.setDesktopNotifications(false);
-  expect(settings.desktopNotifications.snapshot()).toBe(true);
+  core.held.desktopNotifications = true;
+  const store = settings.setting("desktopNotifications");
+  await read(store);
+  const off = settings.setSetting("desktopNotifications", false);
+  expect(store.snapshot()).toBe(true);
   await off;
-  expect(settings.desktopNotifications.snapshot()).toBe(false);
-  core.refusals.setDesktopNotifications = ["Store"];
-  await expect(settings.setDesktopNotifications(true)).rejects.toThrow();
-  expect(settings.desktopNotifications.snapshot()).toBe(false);
+  expect(store.snapshot()).toBe(false);
+  core.refusals.desktopNotifications = ["Store"];
+  await expect(settings.setSetting("desktopNotifications", true)).rejects.toThrow();
+  expect(store.snapshot()).toBe(false);
 });
 
 test("the writes settle once the last is through, also one chosen meanwhile", async () => {
-  void settings.setSearchScope("Place");
-  void settings.setAppIcon("Dark").then(() => settings.setAppIcon("Flat"));
+  void settings.setSetting("searchScope", "Place");
+  void settings.setSetting("appIcon", "Dark").then(() => settings.setSetting("appIcon", "Flat"));
   await settings.writesSettled();
-  expect(core.held).toMatchObject({ SearchScope: "Place", AppIcon: "Flat" });
+  expect(core.held).toMatchObject({ searchScope: "Place", appIcon: "Flat" });
 });

@@ -1,9 +1,8 @@
 import { CoreError } from "../../../shared/core-error.ts";
 import type { ReaderSettingsRequests } from "../../../shared/core-port/app-requests.ts";
-import type { SettingFlag } from "../../../shared/core-port/settings.ts";
+import type { SettingChange, SettingFlag, SettingName, SettingValue } from "../../../shared/core-port/settings.ts";
 import { WriteChain } from "../../../shared/write-chain.ts";
 import type { Calls } from "../core.ts";
-import { type ColourThemeSetting, colourThemeIdOf, colourThemeSettingOf } from "./colour-theme-setting.ts";
 import { mergedLook } from "./merged-look.ts";
 import type { ReaderSettings } from "./reader-settings.ts";
 import { type Merge, SettingStore } from "./setting-store.ts";
@@ -30,106 +29,60 @@ interface Change {
   takeBack(): Promise<void>;
 }
 
+/** Other processes act on these, so that a choice shows only once the core has taken it. */
+const SHOWN_ONCE_TAKEN: ReadonlySet<SettingName> = new Set(["desktopNotifications", "autoUpdates", "replyMention"]);
+
+/** How a choice is put onto another one that the core still has to answer, where it does not replace the whole value. */
+const MERGES: { readonly [Name in SettingName]?: Merge<SettingValue<Name>> } = { lookSettings: mergedLook };
+
 /** Opens the reader's settings over the core. All their writes wait in one line, in the order of the choices. */
 export function openReaderSettings(keeper: SettingsKeeper): ReaderSettingsStores {
   const writes = new WriteChain();
-  const theme = settingOf("theme", keeper.theme, keeper.setTheme);
-  const deviceDarkTheme = settingOf("deviceDarkTheme", keeper.deviceDarkTheme, keeper.setDeviceDarkTheme);
-  const colourTheme = settingOf<ColourThemeSetting>(
-    "colourTheme",
-    async () => colourThemeSettingOf(await keeper.colourTheme()),
-    (setting) => keeper.setColourTheme(colourThemeIdOf(setting)),
-  );
-  const appIcon = settingOf("appIcon", keeper.appIcon, keeper.setAppIcon);
-  const look = settingOf("look", keeper.lookSettings, keeper.setLookSettings, mergedLook);
-  const spoilerDisplay = settingOf("spoilerDisplay", keeper.spoilerDisplay, keeper.setSpoilerDisplay);
-  const roomsPlacement = settingOf("roomsPlacement", keeper.roomsPlacement, keeper.setRoomsPlacement);
-  const searchScope = settingOf("searchScope", keeper.searchScope, keeper.setSearchScope);
-  const desktopNotifications = settingOf(
-    "desktopNotifications",
-    keeper.desktopNotifications,
-    keeper.setDesktopNotifications,
-  );
-  const autoUpdates = settingOf("autoUpdates", keeper.autoUpdates, keeper.setAutoUpdates);
-  const verboseLogging = settingOf("verboseLogging", keeper.verboseLogging, keeper.setVerboseLogging);
-  const replyMention = settingOf("replyMention", keeper.replyMention, keeper.setReplyMention);
-
-  const flags = new Map<SettingFlag, Setting<boolean>>();
-  const flagOf = (flag: SettingFlag): Setting<boolean> => {
-    let setting = flags.get(flag);
-    if (!setting) {
-      setting = settingOf(
-        flag,
-        () => keeper.settingFlag(flag),
-        (on) => keeper.setSettingFlag(flag, on),
-      );
-      flags.set(flag, setting);
-    }
+  const settings = new Map<string, unknown>();
+  const kept = <Value>(name: string, make: () => Setting<Value>): Setting<Value> => {
+    const setting = (settings.get(name) as Setting<Value> | undefined) ?? make();
+    settings.set(name, setting);
     return setting;
   };
+  const settingOf = <Name extends SettingName>(name: Name): Setting<SettingValue<Name>> =>
+    kept(name, () => ({
+      store: new SettingStore(name, () => keeper.setting(name) as Promise<SettingValue<Name>>, MERGES[name]),
+      write: (value) => keeper.setSetting(...([name, value] as SettingChange)),
+    }));
+  const flagOf = (flag: SettingFlag): Setting<boolean> =>
+    kept(flag, () => ({
+      store: new SettingStore(flag, () => keeper.settingFlag(flag)),
+      write: (on) => keeper.setSettingFlag(flag, on),
+    }));
 
-  const chooseAll = (changes: readonly Change[]): Promise<void> => writes.run(() => keepChoice(changes));
-  const choosing =
-    <Value>(setting: Setting<Value>) =>
-    (value: Value): Promise<void> =>
-      chooseAll([changeOf(setting, value)]);
-  const writingFirst =
-    <Value>({ store, write }: Setting<Value>) =>
-    (value: Value): Promise<void> =>
-      writes.run(async () => {
-        await write(value);
-        store.hold(value);
-      });
+  const choose = (...changes: readonly Change[]): Promise<void> => writes.run(() => keepChoice(changes));
+  const writeFirst = <Value>({ store, write }: Setting<Value>, value: Value): Promise<void> =>
+    writes.run(async () => {
+      await write(value);
+      store.hold(value);
+    });
 
   return {
-    theme: theme.store,
-    deviceDarkTheme: deviceDarkTheme.store,
-    colourTheme: colourTheme.store,
-    appIcon: appIcon.store,
-    look: look.store,
-    spoilerDisplay: spoilerDisplay.store,
-    roomsPlacement: roomsPlacement.store,
-    searchScope: searchScope.store,
-    desktopNotifications: desktopNotifications.store,
-    autoUpdates: autoUpdates.store,
-    verboseLogging: verboseLogging.store,
-    replyMention: replyMention.store,
+    setting: (name) => settingOf(name).store,
+    setSetting: (name, value) =>
+      SHOWN_ONCE_TAKEN.has(name) ? writeFirst(settingOf(name), value) : choose(changeOf(settingOf(name), value)),
     settingFlag: (flag) => flagOf(flag).store,
+    setSettingFlag: (flag, on) => choose(changeOf(flagOf(flag), on)),
 
-    setTheme: (choice) =>
-      chooseAll([
-        changeOf(colourTheme, { kind: "None" }),
-        changeOf(theme, choice),
-        ...(choice === "System" || choice === "Light" ? [] : [changeOf(deviceDarkTheme, choice)]),
-      ]),
+    setTheme: (theme) =>
+      choose(
+        changeOf(settingOf("colourTheme"), "None"),
+        changeOf(settingOf("theme"), theme),
+        ...(theme === "System" || theme === "Light" ? [] : [changeOf(settingOf("deviceDarkTheme"), theme)]),
+      ),
     setColourTheme: ({ id, baseTheme }) =>
-      chooseAll([changeOf(colourTheme, { kind: "Chosen", id }), changeOf(theme, baseTheme)]),
-    setDeviceDarkTheme: choosing(deviceDarkTheme),
-    setAppIcon: choosing(appIcon),
-    setLook: choosing(look),
-    setSettingFlag: (flag, on) => choosing(flagOf(flag))(on),
-    setSpoilerDisplay: choosing(spoilerDisplay),
-    setRoomsPlacement: choosing(roomsPlacement),
-    setSearchScope: choosing(searchScope),
-    setVerboseLogging: choosing(verboseLogging),
-    setDesktopNotifications: writingFirst(desktopNotifications),
-    setAutoUpdates: writingFirst(autoUpdates),
-    setReplyMention: writingFirst(replyMention),
+      choose(changeOf(settingOf("colourTheme"), id), changeOf(settingOf("theme"), baseTheme)),
 
     lookMarks: keeper.lookMarks,
     defaultLook: keeper.defaultLookSettings,
     lookSheet: keeper.lookSheet,
     writesSettled: () => writes.settled(),
   };
-}
-
-function settingOf<Value>(
-  name: string,
-  read: () => Promise<Value>,
-  write: (value: Value) => Promise<void>,
-  merge?: Merge<Value>,
-): Setting<Value> {
-  return { store: new SettingStore(name, read, merge), write };
 }
 
 function changeOf<Value>({ store, write }: Setting<Value>, value: Value): Change {

@@ -11,6 +11,7 @@ const names = Object.keys(REQUESTS) as RequestName[];
 
 /** Arguments for the requests whose answer depends on them. */
 const ARGS: Partial<Record<string, readonly unknown[]>> = {
+  setting: ["theme"],
   setGifFavourite: [GIF, true],
   lookSheet: [{ settings: defaultLookSettings(), saturateCustomColours: true, colours: "Written" }],
   startPoll: [KEY, { question: "?", answers: [], allowsMultiple: false, duration: "ThreeDays" }],
@@ -68,7 +69,7 @@ describe("the requests of the core port", () => {
     ["a composer's, without its key", "react", [KEY, "item", "👍"], "composer", "react", ["item", "👍"]],
     ["another name in the core", "retrySend", [KEY, "item"], "composer", "retry", ["item"]],
     ["a poll's time", "startPoll", ARGS.startPoll, "timeline", "startPoll", ["?", [], false, 259_200_000]],
-    ["a width forgotten", "setChannelListWidth", [], "app", "setChannelListWidth", []],
+    ["a setting", "setSetting", ["theme", "Onyx"], "app", "setSetting", ["theme", "Onyx"]],
   ] as const)("reach the core with its arguments: %s", async (_, method, args, on, operation, given) => {
     const { core, page } = await runSignedIn();
     page.follow("timeline", KEY);

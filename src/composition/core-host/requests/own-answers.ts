@@ -47,7 +47,10 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreMod
     reopenAccount: () => account.reopen(),
     leaveAccount: () => account.leave(),
 
-    setRoomsPlacement: (placement) => rails.choose(placement, () => app.setRoomsPlacement(placement)),
+    setSetting: (...change) => {
+      const keep = (): Promise<void> => app.setSetting(...change);
+      return change[0] === "roomsPlacement" ? rails.choose(change[1], keep) : keep();
+    },
     lookMarks: () => module.lookMarks(),
     defaultLookSettings: () => module.defaultLookSettings(),
     lookSheet: (request) => lookSheet(request, module),

@@ -1,10 +1,10 @@
 import { describe, expect, it } from "vitest";
 import { runSignedIn, turns } from "../../../testing/core-host-run.ts";
-import { ScriptedCoreModule } from "../../../testing/scripted-core-module.ts";
 
 describe("the rail", () => {
   it("follows the default when the kept placement can't be read", async () => {
-    const { core, page } = await runSignedIn(new ScriptedCoreModule().refuses("app", "roomsPlacement", "Store"));
+    const { core, page } = await runSignedIn();
+    core.refuses("app", "setting", "Store");
     page.follow("rail");
     await turns();
     expect(core.lastArgs("session", "followRail")?.[0]).toBe("Server");
@@ -14,20 +14,20 @@ describe("the rail", () => {
     ["Store", "HomeSection"],
     ["InvalidSetting", "Server"],
   ])("after a choice that fails with %s follows %s", async (kind, expected) => {
-    const { core, page } = await runSignedIn(new ScriptedCoreModule().gives("app", "roomsPlacement", "Server"));
+    const { core, page } = await runSignedIn();
     const rail = page.follow("rail");
     await turns();
-    core.refuses("app", "setRoomsPlacement", kind);
-    await expect(page.request("setRoomsPlacement", "HomeSection")).rejects.toMatchObject({ kind });
+    core.refuses("app", "setSetting", kind);
+    await expect(page.request("setSetting", "roomsPlacement", "HomeSection")).rejects.toMatchObject({ kind });
     expect(core.lastArgs("session", "followRail")?.[0]).toBe(expected);
     expect(rail.end).toBeUndefined();
   });
 
   it("follows what was chosen while the kept placement was read", async () => {
     const { core, page } = await runSignedIn();
-    const kept = core.holds("app", "roomsPlacement");
+    const kept = core.holds("app", "setting");
     page.follow("rail");
-    await page.request("setRoomsPlacement", "DirectMessages");
+    await page.request("setSetting", "roomsPlacement", "DirectMessages");
     kept.gives("Server");
     await turns();
     expect(core.lastArgs("session", "followRail")?.[0]).toBe("DirectMessages");
@@ -38,7 +38,7 @@ describe("the rail", () => {
     const rail = page.follow("rail");
     await turns();
     core.refuses("session", "followRail", "Failed");
-    await page.request("setRoomsPlacement", "HomeSection");
+    await page.request("setSetting", "roomsPlacement", "HomeSection");
     expect(rail.end).toBe("Ended");
   });
 });

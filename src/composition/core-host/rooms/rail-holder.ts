@@ -1,6 +1,6 @@
 import type { CoreApp, CoreSession, Follower } from "../../../matrix-core/interface.ts";
 import type { Rail } from "../../../shared/core-port/rooms.ts";
-import { DEFAULT_ROOMS_PLACEMENT, type RoomsPlacement } from "../../../shared/core-port/settings.ts";
+import { type RoomsPlacement, SETTING_CHOICES } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
 import { decodeRejection } from "../rejection.ts";
 
@@ -59,10 +59,10 @@ export class RailHolder {
 
   async #readKept(): Promise<RoomsPlacement> {
     try {
-      return await this.#app.roomsPlacement();
+      return await this.#app.setting("roomsPlacement");
     } catch (error) {
       logger.warn("the kept placement could not be read, so the rail follows the default", { error });
-      return DEFAULT_ROOMS_PLACEMENT;
+      return SETTING_CHOICES.roomsPlacement[0];
     }
   }
 

@@ -91,7 +91,7 @@ test("the window is needed each time the reader comes to have to sign in", () =>
 
 test("the main process hears what is on screen, and a clicked notification leads to what it is about", async () => {
   const { core, host } = pair;
-  host.answers("desktopNotifications", true).answers("autoUpdates", true).starts("unreadTotal", 2);
+  host.keeps("desktopNotifications", true).keeps("autoUpdates", true).starts("unreadTotal", 2);
   host.answers("rememberedPlaces", { shown: { kind: "Home" }, spaceRooms: {} });
   await pair.signIn("@ada:home");
   const stores = new PageStores(core);

@@ -29,8 +29,8 @@ export class MainProcessLink {
     this.#page = page;
     this.#stops = [
       core.account.subscribe(this.#followSession),
-      core.desktopNotifications.subscribe(this.#report),
-      core.autoUpdates.subscribe(this.#report),
+      core.setting("desktopNotifications").subscribe(this.#report),
+      core.setting("autoUpdates").subscribe(this.#report),
       bridge.onOpenRoom(({ roomId, eventId, threadRootId, spaceId }: RoomToOpen) => {
         if (core.invitations.snapshot().some((room) => room.roomId === roomId)) this.#showInvitations();
         else if (threadRootId === undefined) void page.opener.open(roomId, eventId, spaceId);
@@ -69,8 +69,8 @@ export class MainProcessLink {
   };
 
   readonly #report = (): void => {
-    const desktopNotifications = this.#core.desktopNotifications.snapshot();
-    const autoUpdates = this.#core.autoUpdates.snapshot();
+    const desktopNotifications = this.#core.setting("desktopNotifications").snapshot();
+    const autoUpdates = this.#core.setting("autoUpdates").snapshot();
     if (desktopNotifications === undefined || autoUpdates === undefined) return;
     const state: PageState = { desktopNotifications, autoUpdates, unreadTotal: 0, ...this.#sessionState() };
     if (FIELDS.every((field) => this.#reported && state[field] === this.#reported[field])) return;

@@ -52,8 +52,8 @@ test("before any answer the page goes by the system and the defaults", () => {
 
 test("the page stays in the look of the last run until the core has told another, which it keeps", async () => {
   const last = { choices: { theme: "Onyx", colourThemeId: "ROSE_QUARTZ" }, sheet: "last" } as const;
-  const theme = pair.host.holds("theme");
-  pair.host.answers("lookSettings", look).answers("colourTheme", undefined).answers("lookSheet", "new");
+  const theme = pair.host.holds("setting", "theme");
+  pair.host.keeps("lookSettings", look).keeps("colourTheme", "None").answers("lookSheet", "new");
   apply(last);
   expect(marks).toEqual({ theme: "onyx", colourTheme: "ROSE_QUARTZ" });
   (await theme).answer("Light");
@@ -65,10 +65,10 @@ test("the page stays in the look of the last run until the core has told another
 test("a sheet is asked only when what it depends on changed, and only the newest answer is installed", async () => {
   const { core, host } = pair;
   const [first, second] = [host.holds("lookSheet"), host.holds("lookSheet")];
-  host.answers("lookSettings", look).answers("setLookSettings", undefined);
+  host.keeps("lookSettings", look).answers("setSetting", undefined);
   const applier = apply();
   const older = await first;
-  const done = core.setLook({ ...look, roundness: 2 });
+  const done = core.setSetting("lookSettings", { ...look, roundness: 2 });
   const newer = await second;
   newer.answer("newer");
   older.answer("older");
@@ -82,7 +82,7 @@ test("a sheet is asked only when what it depends on changed, and only the newest
   expect(told.filter(([name]) => name === "zoom")).toEqual([["zoom", 100]]);
 
   const late = host.holds("lookSheet");
-  void core.setLook({ ...look, roundness: 0.5, zoom: 110 });
+  void core.setSetting("lookSettings", { ...look, roundness: 0.5, zoom: 110 });
   (await late).answer("late");
   applier.close();
   await core.lookMarks().catch(() => {}); // The late sheet has arrived by then.
@@ -91,8 +91,8 @@ test("a sheet is asked only when what it depends on changed, and only the newest
 
 test("the system's contrast theme takes the colours over only while the reader follows it", async () => {
   const { core, host } = pair;
-  host.answers("lookSettings", look).answers("lookSheet", ({ colours }) => colours);
-  host.answers("colourTheme", "ROSE_QUARTZ");
+  host.keeps("lookSettings", look).answers("lookSheet", ({ colours }) => colours);
+  host.keeps("colourTheme", "ROSE_QUARTZ");
   media.forcedColours.matches = true;
   apply();
   await vi.waitFor(() => expect(installed).toEqual(["LeftOut"]));
@@ -104,7 +104,7 @@ test("the system's contrast theme takes the colours over only while the reader f
 });
 
 test("a colour theme whose sheet can't be had leaves the surfaces their own colours", async () => {
-  pair.host.answers("lookSettings", look).answers("colourTheme", "ROSE_QUARTZ").refuses("lookSheet", "Failed");
+  pair.host.keeps("lookSettings", look).keeps("colourTheme", "ROSE_QUARTZ").refuses("lookSheet", "Failed");
   apply();
   await vi.waitFor(() =>
     expect(pair.logged.at(-1)).toMatchObject({ level: "error", message: "the look's sheet could not be asked for" }),

@@ -1,4 +1,3 @@
-import { colourThemeIdOf } from "../../../common/core/settings/colour-theme-setting.ts";
 import type { ReaderSettings } from "../../../common/core/settings/reader-settings.ts";
 import { contrastWriting, FORCED_COLOURS_QUERY, writeOwnColours } from "../../../common/look/contrast.ts";
 import { MOTION_QUERY, motionInForce, writeMotion } from "../../../common/look/motion.ts";
@@ -85,9 +84,12 @@ export class LookApplier {
     this.#tellTheme = onChange(bridge.setThemeSource);
     this.#tellZoom = onChange(bridge.setZoom);
     this.#tellIcon = onChange(bridge.setAppIcon);
-    const { theme, deviceDarkTheme, colourTheme, appIcon, look } = settings;
-    // The look is read last: its sheet also depends on the others, and would be made anew for each that came later.
-    const stores = [theme, deviceDarkTheme, colourTheme, appIcon, ...FLAGS.map(settings.settingFlag), look];
+    const stores = [
+      ...(["theme", "deviceDarkTheme", "colourTheme", "appIcon"] as const).map(settings.setting),
+      ...FLAGS.map(settings.settingFlag),
+      // Read last: the look's sheet also depends on the others, and would be made anew for each that came later.
+      settings.setting("lookSettings"),
+    ];
     this.#stops = [
       ...stores.map((store) => store.subscribe(this.#update)),
       ...Object.values(media).map((query: MediaQueryList) => {
@@ -109,13 +111,12 @@ export class LookApplier {
   }
 
   readonly #update = (): void => {
-    const { theme, deviceDarkTheme, colourTheme, appIcon, look } = this.#settings;
+    const { setting } = this.#settings;
     const last = this.#last?.choices;
-    const setting = colourTheme.snapshot();
-    const colourThemeId = setting ? colourThemeIdOf(setting) : last?.colourThemeId;
+    const colourThemeId = setting("colourTheme").snapshot() ?? last?.colourThemeId;
     const choices = {
-      theme: theme.snapshot() ?? last?.theme,
-      deviceDarkTheme: deviceDarkTheme.snapshot() ?? last?.deviceDarkTheme,
+      theme: setting("theme").snapshot() ?? last?.theme,
+      deviceDarkTheme: setting("deviceDarkTheme").snapshot() ?? last?.deviceDarkTheme,
       colourThemeId: this.#hasLayer ? colourThemeId : undefined,
     };
     writeRootTheme(this.#root, this.#media.colourScheme, choices);
@@ -133,9 +134,9 @@ export class LookApplier {
       systemReduces: this.#media.reducedMotion.matches,
     });
     writeMotion(this.#root, motion);
-    this.#tellTheme(theme.snapshot());
-    this.#tellZoom(look.snapshot()?.zoom);
-    this.#tellIcon(appIcon.snapshot());
+    this.#tellTheme(setting("theme").snapshot());
+    this.#tellZoom(setting("lookSettings").snapshot()?.zoom);
+    this.#tellIcon(setting("appIcon").snapshot());
     void this.#askSheet(colourThemeOf(colourThemeId), contrast.sheetColours);
   };
 
@@ -146,7 +147,7 @@ export class LookApplier {
 
   /** Asks for the look sheet when what it depends on has changed. Only the newest answer is installed. */
   async #askSheet(colourTheme: ColourTheme | undefined, colours: LookSheetRequest["colours"]): Promise<void> {
-    const settings = this.#settings.look.snapshot();
+    const settings = this.#settings.setting("lookSettings").snapshot();
     if (!settings) return;
     const saturateCustomColours = this.#isOn("SaturateCustomColours");
     const before = this.#asked;

@@ -136,7 +136,7 @@ test("however many are picked, the list stays in view, and its scroll bar leaves
 
 test("adding to a group, wherever it is listed, keeps picked only whom the server refused", async () => {
   const core = account()
-    .answers("roomsPlacement", "DirectMessages")
+    .keeps("roomsPlacement", "DirectMessages")
     .answers("addToGroup", [{ userId: people.lea.userId, message: "Léa left the server." }]);
   const page = await openPage(core);
   await page.getByRole("list", { name: "Direct Messages" }).getByRole("button", { name: "Weekend hike" }).click({

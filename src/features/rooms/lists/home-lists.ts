@@ -21,7 +21,7 @@ export function useHomeLists(core: Core): {
   readonly direct: readonly RoomSummary[];
   readonly rooms: readonly RoomSummary[];
 } {
-  const lists = placementListsOf(useStore(core.roomsPlacement));
+  const lists = placementListsOf(useStore(core.setting("roomsPlacement")));
   const stores = homeStoresOf(core, lists);
   return { lists, direct: useStore(stores.direct), rooms: useStore(stores.rooms) };
 }

@@ -1,6 +1,7 @@
 import { type PointerEvent, useEffect, useState } from "react";
-import type { ChannelListWidth, Core } from "../../../common/core/core.ts";
+import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
+import type { SettingValue } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/rooms/width/use-list-width");
@@ -32,17 +33,17 @@ const LAST_WIDTH = "channel list width";
 /** The width as it was last. A start draws the list with it: it must not jump once the core has told the reader's. */
 const lastWidth = (): number => held(Number(localStorage.getItem(LAST_WIDTH)) || LIST_WIDTHS.Sidebar);
 
-function widthOf(stored: ChannelListWidth, last: number): number {
-  if (stored.kind === "Unknown") return last;
-  return stored.kind === "Stored" ? held(stored.width) : LIST_WIDTHS.Sidebar;
+function widthOf(stored: SettingValue<"channelListWidth"> | undefined, last: number): number {
+  if (stored === undefined) return last;
+  return stored === "Default" ? LIST_WIDTHS.Sidebar : held(stored);
 }
 
 /** The channel list's width, and the drag that changes it. Only a finished drag is kept. */
-export function useListWidth(core: Pick<Core, "channelListWidth" | "setChannelListWidth">): {
+export function useListWidth(core: Pick<Core, "setting" | "setSetting">): {
   readonly width: number;
   readonly handle: WidthHandleState;
 } {
-  const stored = useStore(core.channelListWidth);
+  const stored = useStore(core.setting("channelListWidth"));
   const [last] = useState(lastWidth);
   const told = widthOf(stored, last);
   useEffect(() => localStorage.setItem(LAST_WIDTH, `${told}`), [told]);
@@ -50,9 +51,9 @@ export function useListWidth(core: Pick<Core, "channelListWidth" | "setChannelLi
   const [ended, setEnded] = useState<number>();
   const width = drag?.width ?? ended ?? told;
 
-  const keep = (next: number | undefined): void => {
+  const keep = (next: SettingValue<"channelListWidth">): void => {
     core
-      .setChannelListWidth(next)
+      .setSetting("channelListWidth", next)
       .catch((error) => logger.warn("the channel list's width could not be kept", { width: next, error }));
   };
   const draggedTo = ({ startWidth, startX }: Drag, { clientX }: PointerEvent): number =>
@@ -82,7 +83,7 @@ export function useListWidth(core: Pick<Core, "channelListWidth" | "setChannelLi
       onDoubleClick: () => {
         setDrag(undefined);
         setEnded(undefined);
-        keep(undefined);
+        keep("Default");
       },
     },
   };

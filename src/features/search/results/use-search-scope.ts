@@ -1,9 +1,9 @@
 import { isConversation } from "../../../common/controls/room-drawing.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
-import { useStore } from "../../../common/core/use-store.ts";
+import { useSetting } from "../../../common/core/settings/use-setting.ts";
 import { CoreError } from "../../../shared/core-error.ts";
-import { DEFAULT_SEARCH_SCOPE, type SearchScope } from "../../../shared/core-port/settings.ts";
+import type { SearchScope } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { SearchOrigin } from "../search-origin.ts";
 
@@ -20,17 +20,17 @@ export const scopeChoicesOf = ({ place, room }: SearchOrigin) =>
 
 /** The reader's setting of how far a search reaches. `onKept` runs once the core searches by a new choice. */
 export function useSearchScope(
-  core: Pick<Core, "searchScope" | "setSearchScope">,
+  core: Pick<Core, "setting" | "setSetting">,
   onKept: () => void,
 ): { readonly scope: SearchScope; readonly choose: (scope: SearchScope) => Promise<void> } {
   const toast = useToast();
-  const scope = useStore(core.searchScope) ?? DEFAULT_SEARCH_SCOPE;
+  const scope = useSetting(core, "searchScope");
   return {
     scope,
     choose: async (choice) => {
       if (choice === scope) return;
       try {
-        await core.setSearchScope(choice);
+        await core.setSetting("searchScope", choice);
         onKept();
       } catch (error) {
         logger.warn("the search's scope could not be kept", { scope: choice, error });

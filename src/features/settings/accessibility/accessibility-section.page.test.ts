@@ -1,7 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import sharp from "sharp";
 import { beforeEach, expect, it, vi } from "vitest";
-import type { LookSettings } from "../../../shared/core-port/settings.ts";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { drawnSince, notesDrawings, subjectsOf } from "../../../testing/drawings.ts";
@@ -13,14 +12,14 @@ const LOOK = defaultLookSettings();
 
 let core: ScriptedCore;
 beforeEach(() => {
-  core = livelyAccount().answers("setLookSettings", undefined).answers("setSettingFlag", undefined);
+  core = livelyAccount().answers("setSettingFlag", undefined);
 });
 
 const settings = (page: Page) => page.getByRole("dialog", { name: "Settings", exact: true });
 const slider = (page: Page, name: string) => settings(page).getByRole("slider", { name });
 const toggle = (page: Page, name: string) => settings(page).getByRole("switch", { name, exact: true });
 const preview = (page: Page) => settings(page).locator("ol[inert]");
-const written = (): readonly LookSettings[] => core.sent("setLookSettings").map(([look]) => look);
+const written = () => core.choicesOf("lookSettings");
 
 async function openAccessibility(): Promise<Page> {
   const page = await openPage(core, { prepare: notesDrawings });
@@ -79,7 +78,7 @@ it("writes the text size at every mark that a drag reaches, and the zoom once it
 });
 
 it("steps by the keys along a slider, and leaves those that scroll the pane", async () => {
-  core.answers("lookSettings", { ...LOOK, saturation: 84 });
+  core.keeps("lookSettings", { ...LOOK, saturation: 84 });
   const page = await openAccessibility();
   const saturation = slider(page, "Saturation");
   await saturation.focus();

@@ -18,7 +18,7 @@ interface ColourContrastSectionProps {
 
 /** How strong colours are, and what is told by more than a colour. */
 export function ColourContrastSection({ core, onOpenAppearance }: ColourContrastSectionProps) {
-  const look = useStore(core.look);
+  const look = useStore(core.setting("lookSettings"));
   const marks = useLookMarks(core);
   const change = useLookChange(core, ACCESSIBILITY_WORDS);
   return (

@@ -12,7 +12,7 @@ const { subsections, rows } = ACCESSIBILITY_SECTION_WORDS;
 
 /** How large the chat's text is, and how plain its links. */
 export function TextReadabilitySection({ core }: { readonly core: Core }) {
-  const look = useStore(core.look);
+  const look = useStore(core.setting("lookSettings"));
   const marks = useLookMarks(core);
   const change = useLookChange(core, ACCESSIBILITY_WORDS);
   return (

@@ -25,7 +25,7 @@ interface VisualDensitySectionProps {
 
 /** How much of everything the window shows at once. */
 export function VisualDensitySection({ core, platform }: VisualDensitySectionProps) {
-  const look = useStore(core.look);
+  const look = useStore(core.setting("lookSettings"));
   const marks = useLookMarks(core);
   const change = useLookChange(core, ACCESSIBILITY_WORDS);
   return (

@@ -29,7 +29,7 @@ async function usualZoom(core: Pick<Core, "defaultLook">): Promise<number | unde
 }
 
 interface ZoomKeysProps {
-  readonly core: Pick<Core, "look" | "setLook" | "lookMarks" | "defaultLook">;
+  readonly core: Pick<Core, "setting" | "setSetting" | "lookMarks" | "defaultLook">;
   readonly bridge: Pick<PageBridge, "onZoomPress">;
 }
 
@@ -42,7 +42,7 @@ export function ZoomKeys({ core, bridge }: ZoomKeysProps) {
 
   const pressed = useEffectEvent((action: ZoomAction) =>
     presses.run(async () => {
-      const look = core.look.snapshot();
+      const look = core.setting("lookSettings").snapshot();
       const zoom =
         action === "ResetZoom" ? await usualZoom(core) : look && marks && steppedZoom(action, look.zoom, marks.zooms);
       if (zoom !== undefined) change({ zoom });

@@ -18,9 +18,9 @@ const APP_ICON_OPTIONS = [
 ] as const;
 
 /** The face that the app has in its window and on the system's task bar. */
-export function AppIconSection({ core }: { readonly core: Pick<Core, "appIcon" | "setAppIcon"> }) {
+export function AppIconSection({ core }: { readonly core: Pick<Core, "setting" | "setSetting"> }) {
   const headingId = useId();
-  const icon = useStore(core.appIcon);
+  const icon = useStore(core.setting("appIcon"));
   const keep = useKept();
   return (
     <>
@@ -33,7 +33,7 @@ export function AppIconSection({ core }: { readonly core: Pick<Core, "appIcon" |
             name={choice}
             face={face}
             chosen={icon === choice}
-            onChoose={() => keep(core.setAppIcon(choice), APP_ICON_WORDS)}
+            onChoose={() => keep(core.setSetting("appIcon", choice), APP_ICON_WORDS)}
           />
         ))}
       </SwatchGroup>

@@ -1,6 +1,5 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, it, vi } from "vitest";
-import type { LookSettings } from "../../../shared/core-port/settings.ts";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
 import { tokenValues } from "../../../shared/look/token-values.ts";
 import { builtPages } from "../../../testing/built-page.ts";
@@ -16,12 +15,7 @@ let core: ScriptedCore;
 let bridge: StubBridge;
 beforeEach(() => {
   bridge = new StubBridge();
-  core = livelyAccount()
-    .answers("setTheme", undefined)
-    .answers("setDeviceDarkTheme", undefined)
-    .answers("setColourTheme", undefined)
-    .answers("setLookSettings", undefined)
-    .answers("setSettingFlag", undefined);
+  core = livelyAccount().answers("setSettingFlag", undefined);
 });
 
 const settings = (page: Page) => page.getByRole("dialog", { name: "Settings", exact: true });
@@ -29,7 +23,7 @@ const button = (page: Page, name: string) => settings(page).getByRole("button", 
 const deviceSwitch = (page: Page) => settings(page).getByRole("switch", { name: "Same as Device Theme" });
 const hex = (page: Page) => settings(page).getByRole("textbox", { name: "Accent colour as hex" });
 const toast = (page: Page, text: string) => page.getByText(text, { exact: true }).waitFor();
-const written = (): readonly LookSettings[] => core.sent("setLookSettings").map(([look]) => look);
+const written = () => core.choicesOf("lookSettings");
 const chosen = (page: Page) =>
   settings(page)
     .locator("[data-swatch][aria-pressed=true]")
@@ -43,12 +37,11 @@ async function openAppearance(options = {}): Promise<Page> {
   return page;
 }
 
-/** The writes of the three settings that make a theme, in order. */
-const themeWrites = (): readonly unknown[] =>
-  core.requests.flatMap(({ method, args }) => (/^set(Theme|DeviceDark|ColourTheme)/.test(method) ? [args[0]] : []));
+/** What the settings that make a theme are set to, in order. */
+const themeWrites = (): readonly unknown[] => core.sent("setSetting").map(([, value]) => value);
 
 it("follows the device until the reader picks a theme, and shows each choice at once", async () => {
-  core.answers("deviceDarkTheme", "Ash");
+  core.keeps("deviceDarkTheme", "Ash");
   const page = await openAppearance();
   const theme = () => page.evaluate(() => ({ ...document.documentElement.dataset }));
   expect(await chosen(page)).toEqual(["Indigo", "Default"]);
@@ -72,12 +65,12 @@ it("follows the device until the reader picks a theme, and shows each choice at 
     expect(face, name).toContain(rgb);
   }
   await vi.waitFor(() =>
-    expect(themeWrites()).toEqual([undefined, "Ash", "Ash", undefined, "Light", "EMBER_VIOLET", "Dark"]),
+    expect(themeWrites()).toEqual(["None", "Ash", "Ash", "None", "Light", "EMBER_VIOLET", "Dark"]),
   );
 });
 
 it("goes back to the theme that the core holds when it refuses one", async () => {
-  core.answers("theme", "Light").refuses("setTheme", "InvalidSetting", "not today");
+  core.keeps("theme", "Light").refuses("setSetting", "InvalidSetting", "not today");
   const page = await openAppearance();
   await button(page, "Onyx").click();
   await toast(page, "The theme could not be changed: not today.");
@@ -104,7 +97,7 @@ const themeFile = (group: string, key: string, value: unknown) => ({
 });
 
 it("exports a look and takes it back from its file, but none that the app doesn't draw", async () => {
-  core.answers("lookSettings", { ...LOOK, accent: "#E91E63", zoom: 110, saturation: 50 });
+  core.keeps("lookSettings", { ...LOOK, accent: "#E91E63", zoom: 110, saturation: 50 });
   const page = await openAppearance();
   await button(page, "Export").click();
   await toast(page, "Theme exported.");
@@ -140,20 +133,18 @@ it("exports a look and takes it back from its file, but none that the app doesn'
 });
 
 it("chooses where spoilers show, where a search looks and where rooms stand", async () => {
-  core
-    .answers("setSpoilerDisplay", undefined)
-    .refuses("setRoomsPlacement", "InvalidSetting", "not now")
-    .refuses("setSearchScope", "Store");
   const page = await openAppearance();
   const picker = settings(page).getByRole("combobox", { name: "Show spoiler content" });
   await picker.click();
   await page.getByRole("option", { name: "In rooms I moderate" }).click();
   expect(await picker.textContent()).toBe("In rooms I moderate");
-  expect(await core.asked("setSpoilerDisplay")).toEqual(["Moderated"]);
+  expect(await core.asked("setSetting")).toEqual(["spoilerDisplay", "Moderated"]);
+  core.refuses("setSetting", "Store");
   const search = settings(page).getByRole("radiogroup", { name: "By default, searching" });
   await search.getByText("Searches only in the selected DM or channel").click();
   await toast(page, "The search setting could not be saved for the next start.");
   expect(await search.getByRole("radio").first().isChecked()).toBe(true);
+  core.refuses("setSetting", "InvalidSetting", "not now");
   const rooms = settings(page).getByRole("radiogroup", { name: "Show rooms that are in no space as" });
   await rooms.getByText("Among Direct Messages").click();
   await toast(page, "The Rooms Outside Spaces setting could not be changed: not now.");

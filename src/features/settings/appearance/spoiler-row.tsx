@@ -16,12 +16,12 @@ const OPTIONS = [
 ] as const;
 
 /** Where spoilers show without a press. */
-export function SpoilerRow({ core }: { readonly core: Pick<Core, "spoilerDisplay" | "setSpoilerDisplay"> }) {
-  const display = useStore(core.spoilerDisplay);
+export function SpoilerRow({ core }: { readonly core: Pick<Core, "setting" | "setSetting"> }) {
+  const display = useStore(core.setting("spoilerDisplay"));
   const keep = useKept();
   const choose = (key: string): void => {
     const option = OPTIONS.find((one) => one.key === key);
-    if (option) keep(core.setSpoilerDisplay(option.key), MESSAGES_WORDS);
+    if (option) keep(core.setSetting("spoilerDisplay", option.key), MESSAGES_WORDS);
   };
   return (
     <div {...rowAnchor(row)} className={styles.row}>

@@ -5,12 +5,12 @@ import { useKept } from "../rows/use-kept.ts";
 
 /** Changes single fields of the reader's look. Before the look is known it does nothing. */
 export function useLookChange(
-  core: Pick<Core, "look" | "setLook">,
+  core: Pick<Core, "setting" | "setSetting">,
   words: FailureWords,
 ): (change: Partial<LookSettings>) => void {
   const keep = useKept();
   return (change) => {
-    const look = core.look.snapshot();
-    if (look) keep(core.setLook({ ...look, ...change }), words);
+    const look = core.setting("lookSettings").snapshot();
+    if (look) keep(core.setSetting("lookSettings", { ...look, ...change }), words);
   };
 }

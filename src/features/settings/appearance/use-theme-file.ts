@@ -30,7 +30,7 @@ interface ThemeFileActions {
 }
 
 export function useThemeFile(
-  core: Pick<Core, "look" | "lookSheet" | "setLook" | "defaultLook">,
+  core: Pick<Core, "setting" | "lookSheet" | "setSetting" | "defaultLook">,
   system: Pick<System, "saveThemeFile" | "openThemeFile">,
 ): ThemeFileActions {
   const toast = useToast();
@@ -40,7 +40,7 @@ export function useThemeFile(
   const notImported = (reason: string): void => failed(`${NOT_IMPORTED}: ${reason}.`);
 
   const exportFile = async (): Promise<void> => {
-    const look = core.look.snapshot();
+    const look = core.setting("lookSettings").snapshot();
     if (!look) return;
     try {
       const settings = { ...look, saturation: 100 };
@@ -71,13 +71,13 @@ export function useThemeFile(
   const apply = async (text: string): Promise<void> => {
     const reading = readThemeFile(text);
     if (reading.kind === "Refused") return notImported(reading.reason);
-    const look = core.look.snapshot();
+    const look = core.setting("lookSettings").snapshot();
     if (!look) return;
     try {
       const next = lookWith(look, reading.values);
       // The page shows a look before the core has looked at it.
       checkLook(next);
-      await core.setLook(next);
+      await core.setSetting("lookSettings", next);
       succeeded(IMPORTED);
     } catch (error) {
       logger.warn("an imported theme file was not kept", { error });
@@ -89,8 +89,8 @@ export function useThemeFile(
 
   const resetLook = async (): Promise<void> => {
     const defaults = await core.defaultLook();
-    const look = core.look.snapshot();
-    if (look) await core.setLook(lookWith(look, themeFileValuesOf(defaults)));
+    const look = core.setting("lookSettings").snapshot();
+    if (look) await core.setSetting("lookSettings", lookWith(look, themeFileValuesOf(defaults)));
   };
 
   return {

@@ -17,7 +17,7 @@ const logger = new Logger("features/settings/system/advanced-section");
 const { subsections, rows } = SYSTEM_SECTION_WORDS;
 
 interface AdvancedSectionProps {
-  readonly core: Pick<Core, "verboseLogging" | "setVerboseLogging" | "takesReports">;
+  readonly core: Pick<Core, "setting" | "setSetting" | "takesReports">;
   readonly diagnostics: Diagnostics;
   readonly platform: DesktopPlatform;
   readonly onReport: () => void;

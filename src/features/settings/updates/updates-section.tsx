@@ -17,14 +17,14 @@ const logger = new Logger("features/settings/updates/updates-section");
 const { autoUpdates } = UPDATES_SECTION_WORDS.rows;
 
 interface UpdatesSectionProps {
-  readonly core: Pick<Core, "autoUpdates" | "setAutoUpdates">;
+  readonly core: Pick<Core, "setting" | "setSetting">;
   readonly updates: UpdateOperations;
 }
 
 /** Which version runs, and how a newer one comes. */
 export function UpdatesSection({ core, updates }: UpdatesSectionProps) {
   const state = useUpdateState(updates);
-  const automatic = useStore(core.autoUpdates);
+  const automatic = useStore(core.setting("autoUpdates"));
   const { problem, keep } = useKeptOrTold((error) => logger.warn("the update setting could not be kept", { error }));
   useFocusBack(state !== undefined && state.activity !== "Idle");
   if (state === undefined) return null;
@@ -39,7 +39,7 @@ export function UpdatesSection({ core, updates }: UpdatesSectionProps) {
         sentence="Looks for a new version at start-up and every two hours, and installs it when you close Talvero."
         checked={automatic}
         disabled={!model.switchEnabled}
-        onToggle={(next) => keep(() => core.setAutoUpdates(next))}
+        onToggle={(next) => keep(() => core.setSetting("autoUpdates", next))}
         dataAttributes={rowAnchor(autoUpdates)}
       />
       <ProblemLine text={problem} />

@@ -54,11 +54,11 @@ it("looks for a version, shows its way, and restarts into it", async () => {
 it("flips the switch only once the choice is kept, and says when it isn't", async () => {
   const page = await openUpdates(WAITING);
   const toggle = page.getByRole("switch", { name: "Update automatically" });
-  core.refuses("setAutoUpdates", "Store");
+  core.refuses("setSetting", "Store");
   await toggle.click();
   await page.getByRole("alert").getByText("The setting could not be kept.").waitFor();
   expect(await toggle.getAttribute("aria-checked")).toBe("true");
-  core.answers("setAutoUpdates", undefined);
+  core.answers("setSetting", undefined);
   await toggle.click();
   await says(page, "Talvero 1.3.0 is ready. Restart to update to install it.");
   expect(await page.getByRole("alert").count()).toBe(0);

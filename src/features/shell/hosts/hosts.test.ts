@@ -19,7 +19,7 @@ let stores: PageStores;
 beforeEach(async () => {
   const { core, host } = pair;
   host.answers("rememberPlace", undefined).answers("rememberRoom", undefined);
-  host.answers("rememberedPlaces", { shown: HOME, spaceRooms: {} }).answers("roomsPlacement", "Server");
+  host.answers("rememberedPlaces", { shown: HOME, spaceRooms: {} }).keeps("roomsPlacement", "Server");
   await pair.signIn("@mara:talvero.test");
   stores = new PageStores(core);
   stores.chosenPlace.subscribe(() => {});
@@ -96,8 +96,8 @@ test.each<[RoomsPlacement, "conversations" | "roomsByActivity"]>([
 ])("an invitation from a room's settings knows a private room that is listed under %s", async (placement, list) => {
   const { core, host } = pair;
   const choir = { ...rooms.choir, isPrivate: true };
-  host.answers("setRoomsPlacement", undefined).starts(list, [{ kind: "Reset", values: [choir] }]);
-  await core.setRoomsPlacement(placement);
+  host.answers("setSetting", undefined).starts(list, [{ kind: "Reset", values: [choir] }]);
+  await core.setSetting("roomsPlacement", placement);
   const end = core[list].subscribe(() => {});
   await vi.waitFor(() => expect(core[list].snapshot()).toHaveLength(1));
   const asked = { roomId: choir.roomId, spaceId: undefined };

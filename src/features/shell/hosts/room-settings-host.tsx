@@ -50,7 +50,7 @@ export function useRoomSettingsRequest(chosenPlace: ChosenPlaceStore): RoomSetti
 /** The room as an invitation must know it; one that no list holds goes by the name that its settings show. */
 export function inviteRoomOf(core: Core, { roomId, spaceId }: AskedSettings, displayName: string): RoomToInviteTo {
   const inSpace = spaceId === undefined ? undefined : roomInTree(core.spaceTree(spaceId).snapshot(), roomId);
-  const listed = followedListsOf(placementListsOf(core.roomsPlacement.snapshot())).flatMap((name) =>
+  const listed = followedListsOf(placementListsOf(core.setting("roomsPlacement").snapshot())).flatMap((name) =>
     core[name].snapshot(),
   );
   return inSpace ?? listed.find((room) => room.roomId === roomId) ?? { roomId, displayName, isPrivate: false };

@@ -12,7 +12,7 @@ type RoomContentProps = Omit<ShownRoomProps, "room" | "spaceId" | "drawing">;
 /** Finds the open room in the lists of its place. The view of the room stays from one place to the next. */
 export function RoomContent(props: RoomContentProps) {
   const { core, place, roomId } = props;
-  const lists = placementListsOf(useStore(core.roomsPlacement));
+  const lists = placementListsOf(useStore(core.setting("roomsPlacement")));
   const spaceId = place.kind === "Space" ? place.spaceId : undefined;
   const tree = useSpaceTree(core, spaceId);
   const { direct, rooms } =

@@ -17,7 +17,7 @@ beforeEach(() => {
   const { core, host } = pair;
   host.answers("rememberPlace", undefined).answers("rememberRoom", undefined).answers("forgetHomeRoom", undefined);
   host.answers("rememberedPlaces", { shown: SPACE, spaceRooms: {}, homeRoomId: "!dm", roomsRoomId: "!r" });
-  host.answers("roomsPlacement", "Server").answers("setRoomsPlacement", undefined);
+  host.keeps("roomsPlacement", "Server").answers("setSetting", undefined);
   chosen = new ChosenPlaceStore(core);
   chosen.subscribe(() => {});
   return vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: SPACE }));
@@ -42,7 +42,7 @@ test("Home opens on the Friends page when its remembered conversation is gone", 
 test("a room that the reader placed on Home stays open there at the start, however late the placement is read", async () => {
   const { host, core } = pair;
   host.answers("roomPlace", inNoSpace);
-  const reading = host.holds("roomsPlacement");
+  const reading = host.holds("setting", "roomsPlacement");
   await chosen.choosePlace(HOME);
   const stop = new HomeOpening(core, chosen).start();
   const placement = await reading;
@@ -82,11 +82,11 @@ test.each<[RoomsPlacement, RoomListing, typeof HOME | typeof ROOMS]>([
   ["HomeSection", inNoSpace, HOME],
 ])("the room open on Home follows the placement to %s, listed as %o", async (placement, listing, place) => {
   const { core, host } = pair;
-  host.answers("roomsPlacement", "DirectMessages").answers("roomPlace", listing);
+  host.keeps("roomsPlacement", "DirectMessages").answers("roomPlace", listing);
   const stop = new PlacementFollowing(core, chosen).start();
-  await vi.waitFor(() => expect(core.roomsPlacement.snapshot()).toBe("DirectMessages"));
+  await vi.waitFor(() => expect(core.setting("roomsPlacement").snapshot()).toBe("DirectMessages"));
   await chosen.chooseRoomIn(HOME, "!open");
-  await core.setRoomsPlacement(placement);
+  await core.setSetting("roomsPlacement", placement);
   await host.asked("roomPlace");
   await settled();
   await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place, roomId: "!open" }));
@@ -98,19 +98,19 @@ test("the Rooms place goes over to Home with its room once the rail has no such 
   const stop = new PlacementFollowing(core, chosen).start();
   await chosen.choosePlace(ROOMS);
   expect(chosen.snapshot()).toEqual({ place: ROOMS, roomId: "!r", isLastOpen: true });
-  await core.setRoomsPlacement("HomeSection");
+  await core.setSetting("roomsPlacement", "HomeSection");
   expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!r" });
   stop();
 });
 
 test("a move out of Home is dropped when the reader opens another room meanwhile", async () => {
   const { core, host } = pair;
-  host.answers("roomsPlacement", "DirectMessages");
+  host.keeps("roomsPlacement", "DirectMessages");
   const stop = new PlacementFollowing(core, chosen).start();
-  await vi.waitFor(() => expect(core.roomsPlacement.snapshot()).toBe("DirectMessages"));
+  await vi.waitFor(() => expect(core.setting("roomsPlacement").snapshot()).toBe("DirectMessages"));
   await chosen.chooseRoomIn(HOME, "!open");
   const held = host.holds("roomPlace");
-  await core.setRoomsPlacement("Server");
+  await core.setSetting("roomsPlacement", "Server");
   const waiting = await held;
   await chosen.chooseRoom("!next");
   waiting.answer(inNoSpace);

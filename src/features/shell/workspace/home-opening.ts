@@ -9,13 +9,13 @@ const logger = new Logger("features/shell/workspace/home-opening");
 
 /** Opens Home on the Friends page when the conversation remembered there is no longer one of Home's. */
 export class HomeOpening {
-  readonly #core: Pick<Core, "roomPlace" | "roomsPlacement">;
+  readonly #core: Pick<Core, "roomPlace" | "setting">;
   readonly #chosen: ChosenPlaceStore;
   #shown: Place | undefined;
   /** Moves on with every start and stop, so that late answers of an earlier run change nothing. */
   #run = 0;
 
-  constructor(core: Pick<Core, "roomPlace" | "roomsPlacement">, chosen: ChosenPlaceStore) {
+  constructor(core: Pick<Core, "roomPlace" | "setting">, chosen: ChosenPlaceStore) {
     this.#core = core;
     this.#chosen = chosen;
   }
@@ -25,7 +25,7 @@ export class HomeOpening {
     this.#run += 1;
     this.#shown = undefined;
     const look = (): void => this.#look();
-    const ends = [this.#core.roomsPlacement.subscribe(look), this.#chosen.subscribe(look)];
+    const ends = [this.#core.setting("roomsPlacement").subscribe(look), this.#chosen.subscribe(look)];
     look();
     return () => {
       this.#run += 1;
@@ -35,7 +35,7 @@ export class HomeOpening {
 
   #look(): void {
     // Until the placement is read nobody can say what belongs on Home.
-    if (this.#core.roomsPlacement.snapshot() === undefined) return;
+    if (this.#core.setting("roomsPlacement").snapshot() === undefined) return;
     const chosen = this.#chosen.snapshot();
     const before = this.#shown;
     this.#shown = chosen?.place;
@@ -49,7 +49,8 @@ export class HomeOpening {
       const listing = await this.#core.roomPlace(roomId);
       const chosen = this.#chosen.snapshot();
       const isStillChosen = chosen?.place.kind === "Home" && chosen.roomId === roomId;
-      if (run !== this.#run || !isStillChosen || isOnHome(listing, this.#core.roomsPlacement.snapshot())) return;
+      if (run !== this.#run || !isStillChosen || isOnHome(listing, this.#core.setting("roomsPlacement").snapshot()))
+        return;
       logger.info("Home's remembered conversation is gone; the Friends page shows", { roomId });
       this.#chosen.dropRoom();
     } catch (error) {

@@ -67,7 +67,7 @@ async function moveOn(
     const shownIn: Place = place.kind !== "Space" ? place : spaceId === undefined ? HOME : { kind: "Space", spaceId };
     const isPlaceGone = !isSamePlace(shownIn, place);
     if (listing && roomId !== undefined) {
-      const now = placeOfListing(listing, core.roomsPlacement.snapshot());
+      const now = placeOfListing(listing, core.setting("roomsPlacement").snapshot());
       if (isSamePlace(now, place)) return;
       if (isPlaceGone || isSought || isWriting()) await chosenPlace.chooseRoomIn(now, roomId);
       // The reader came to the place, and not to a room that was open there once.

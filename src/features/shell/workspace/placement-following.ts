@@ -11,13 +11,13 @@ const logger = new Logger("features/shell/workspace/placement-following");
 
 /** Keeps the open room in view when the reader has the rooms outside spaces listed in another place. */
 export class PlacementFollowing {
-  readonly #core: Pick<Core, "roomPlace" | "roomsPlacement">;
+  readonly #core: Pick<Core, "roomPlace" | "setting">;
   readonly #chosen: ChosenPlaceStore;
   #seen: RoomsPlacement | undefined;
   /** Moves on with every move, start and stop, so that an earlier answer moves nothing. */
   #run = 0;
 
-  constructor(core: Pick<Core, "roomPlace" | "roomsPlacement">, chosen: ChosenPlaceStore) {
+  constructor(core: Pick<Core, "roomPlace" | "setting">, chosen: ChosenPlaceStore) {
     this.#core = core;
     this.#chosen = chosen;
   }
@@ -27,7 +27,7 @@ export class PlacementFollowing {
     this.#run += 1;
     this.#seen = undefined;
     const look = (): void => this.#look();
-    const ends = [this.#core.roomsPlacement.subscribe(look), this.#chosen.subscribe(look)];
+    const ends = [this.#core.setting("roomsPlacement").subscribe(look), this.#chosen.subscribe(look)];
     look();
     return () => {
       this.#run += 1;
@@ -36,7 +36,7 @@ export class PlacementFollowing {
   }
 
   #look(): void {
-    const placement = this.#core.roomsPlacement.snapshot();
+    const placement = this.#core.setting("roomsPlacement").snapshot();
     const chosen = this.#chosen.snapshot();
     if (placement === undefined || !chosen) return;
     const changed = this.#seen !== undefined && this.#seen !== placement;

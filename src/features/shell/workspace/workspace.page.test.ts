@@ -44,11 +44,11 @@ test("the channel list is dragged within its bounds without drawing the content,
 });
 
 test("a start draws the channel list as wide as it was, before the core has told its width", async () => {
-  const core = livelyAccount().answers("channelListWidth", 400);
+  const core = livelyAccount().keeps("channelListWidth", 400);
   const page = await openPage(core);
   const width = () => page.getByRole("separator", { name: "Channel list width" }).getAttribute("aria-valuenow");
   await expect.poll(width).toBe("400");
-  void core.holds("channelListWidth");
+  void core.holds("setting", "channelListWidth");
   await page.reload();
   expect(await width()).toBe("400");
 });

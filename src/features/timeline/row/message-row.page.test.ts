@@ -20,7 +20,7 @@ const wordsOf = (element: Locator) =>
 test("in the compact form long names and the mark of the new messages stand clear of what they lead to", async () => {
   const long = person("Somebody whose name never seems to end, however much of the window it is given to stand in");
   const core = livelyAccount()
-    .answers("lookSettings", { ...defaultLookSettings(), messageDisplay: "Compact", fontSize: 24 })
+    .keeps("lookSettings", { ...defaultLookSettings(), messageDisplay: "Compact", fontSize: 24 })
     .starts("timeline", [
       {
         kind: "Reset",
@@ -47,7 +47,7 @@ test.each(["Default", "Compact"] as const)(
   async (form) => {
     const words = message(people.priya, "I pay for everybody", { isInTheClear: true });
     const core = livelyAccount()
-      .answers("lookSettings", { ...defaultLookSettings(), messageDisplay: form })
+      .keeps("lookSettings", { ...defaultLookSettings(), messageDisplay: form })
       .starts("timeline", [{ kind: "Reset", values: [words, message(people.priya, "I don't")] }]);
     const page = await open(core);
     const mark = page.getByRole("img", { name: "Not encrypted" });

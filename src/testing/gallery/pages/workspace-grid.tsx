@@ -1,15 +1,10 @@
 import { useLayoutEffect, useRef } from "react";
-import type { ChannelListWidth, Core } from "../../../common/core/core.ts";
-import { ValueStore } from "../../../common/core/value-store.ts";
+import type { Core } from "../../../common/core/core.ts";
+import { openReaderSettings, type SettingsKeeper } from "../../../common/core/settings/reader-settings-stores.ts";
 import { WorkspaceGrid } from "../../../features/shell/workspace/workspace-grid.tsx";
 
-const channelListWidth = new ValueStore<ChannelListWidth>({ kind: "Default" });
-const core = {
-  channelListWidth,
-  setChannelListWidth: async (width?: number) => {
-    channelListWidth.set(width === undefined ? { kind: "Default" } : { kind: "Stored", width });
-  },
-} as unknown as Core;
+const keeper: Partial<SettingsKeeper> = { setting: async () => "Default", setSetting: async () => {} };
+const core = openReaderSettings(keeper as SettingsKeeper) as unknown as Core;
 
 /** Counts how often it is drawn. */
 function Content() {

@@ -25,9 +25,9 @@ const ACCENT_SWATCHES = [
 ] as const;
 
 /** The colour that the reader's buttons and switches have. */
-export function AccentColourRow({ core }: { readonly core: Pick<Core, "look" | "setLook"> }) {
+export function AccentColourRow({ core }: { readonly core: Pick<Core, "setting" | "setSetting"> }) {
   const headingId = useId();
-  const accent = useStorePart(core.look, (look) => look?.accent.toUpperCase());
+  const accent = useStorePart(core.setting("lookSettings"), (look) => look?.accent.toUpperCase());
   const change = useLookChange(core, LOOK_WORDS);
   /** What the field holds while the reader types: most of it is no colour yet. */
   const [typed, setTyped] = useState<string>();

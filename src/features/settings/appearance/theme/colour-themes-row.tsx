@@ -1,7 +1,6 @@
 import { useId } from "react";
 import { Swatch, SwatchGroup } from "../../../../common/controls/marks/swatch.tsx";
 import type { Core } from "../../../../common/core/core.ts";
-import { colourThemeIdOf } from "../../../../common/core/settings/colour-theme-setting.ts";
 import { useStore } from "../../../../common/core/use-store.ts";
 import { COLOUR_THEMES, colourThemeGradient } from "../../../../shared/look/colour-themes.ts";
 import { THEME_WORDS } from "../../failure-words.ts";
@@ -13,10 +12,9 @@ import styles from "./theme-section.module.css";
 const BASE_THEMES = { light: "Light", dark: "Dark" } as const;
 
 /** The themes that lay a gradient over a light or a dark one. */
-export function ColourThemesRow({ core }: { readonly core: Pick<Core, "colourTheme" | "setColourTheme"> }) {
+export function ColourThemesRow({ core }: { readonly core: Pick<Core, "setting" | "setColourTheme"> }) {
   const headingId = useId();
-  const setting = useStore(core.colourTheme);
-  const chosen = setting && colourThemeIdOf(setting);
+  const chosen = useStore(core.setting("colourTheme"));
   const keep = useKept();
   return (
     <div className={styles.card}>

@@ -9,8 +9,8 @@ import { useLookMarks } from "../use-look-marks.ts";
 const row = APPEARANCE_SECTION_WORDS.rows.cornerRoundness;
 
 /** How round everything in the window is. */
-export function CornerRoundnessRow({ core }: { readonly core: Pick<Core, "look" | "setLook" | "lookMarks"> }) {
-  const roundness = useStorePart(core.look, (look) => look?.roundness);
+export function CornerRoundnessRow({ core }: { readonly core: Pick<Core, "setting" | "setSetting" | "lookMarks"> }) {
+  const roundness = useStorePart(core.setting("lookSettings"), (look) => look?.roundness);
   const marks = useLookMarks(core);
   const change = useLookChange(core, LOOK_WORDS);
   return (

@@ -17,10 +17,10 @@ const DEFAULT_THEMES = [
 ] as const;
 
 /** The themes of one colour. */
-export function DefaultThemesRow({ core }: { readonly core: Pick<Core, "theme" | "colourTheme" | "setTheme"> }) {
+export function DefaultThemesRow({ core }: { readonly core: Pick<Core, "setting" | "setTheme"> }) {
   const headingId = useId();
-  const theme = useStore(core.theme);
-  const isPlain = useStore(core.colourTheme)?.kind === "None";
+  const theme = useStore(core.setting("theme"));
+  const isPlain = useStore(core.setting("colourTheme")) === "None";
   const keep = useKept();
   return (
     <div>

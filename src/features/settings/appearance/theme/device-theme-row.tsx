@@ -1,6 +1,6 @@
 import type { Core } from "../../../../common/core/core.ts";
+import { useSetting } from "../../../../common/core/settings/use-setting.ts";
 import { useStore } from "../../../../common/core/use-store.ts";
-import { DEFAULT_DARK_THEME } from "../../../../common/look/root-theme.ts";
 import { THEME_WORDS } from "../../failure-words.ts";
 import { APPEARANCE_SECTION_WORDS } from "../../navigation/section-words.ts";
 import { rowAnchor } from "../../pane/anchors.ts";
@@ -11,9 +11,9 @@ import { useDeviceDark } from "./use-device-dark.ts";
 const { deviceTheme } = APPEARANCE_SECTION_WORDS.rows;
 
 /** Whether the theme follows the device. Turned off, the window keeps the look that it has. */
-export function DeviceThemeRow({ core }: { readonly core: Pick<Core, "theme" | "deviceDarkTheme" | "setTheme"> }) {
-  const theme = useStore(core.theme);
-  const darkTheme = useStore(core.deviceDarkTheme) ?? DEFAULT_DARK_THEME;
+export function DeviceThemeRow({ core }: { readonly core: Pick<Core, "setting" | "setTheme"> }) {
+  const theme = useStore(core.setting("theme"));
+  const darkTheme = useSetting(core, "deviceDarkTheme");
   const isDark = useDeviceDark();
   const keep = useKept();
   const shown = isDark ? darkTheme : "Light";
