@@ -1,26 +1,13 @@
-import { accentFamily, colourThemeTints, saturatedColours } from "../src/shared/look/colour-rules.ts";
 import { colourThemeOf } from "../src/shared/look/colour-themes.ts";
 import { defaultLookSettings } from "../src/shared/look/look-settings.ts";
 import { lookSheet } from "../src/shared/look/look-sheet.ts";
 import { atMost, type Figure } from "./figure.ts";
 
 export function run(): Figure[] {
-  let saturations = 0;
-  const rules = {
-    accentFamily,
-    colourThemeTints,
-    saturatedColours(colours: readonly string[], factor: number) {
-      saturations += 1;
-      return saturatedColours(colours, factor);
-    },
-  };
   const colourTheme = colourThemeOf("FERN_MEADOW");
   const changeTo = (accent: string): void => {
     const settings = { ...defaultLookSettings(), accent, saturation: 50 };
-    lookSheet(
-      { settings, saturateCustomColours: false, colours: "Written", ...(colourTheme && { colourTheme }) },
-      rules,
-    );
+    lookSheet({ settings, saturateCustomColours: false, colours: "Written", ...(colourTheme && { colourTheme }) });
   };
 
   // A token's value is worked out by searching it for references, so the searches are counted.
@@ -31,13 +18,10 @@ export function run(): Figure[] {
     return indexOf.call(this, text, from);
   };
   changeTo("#E91E63");
-  const first = { searches, saturations };
-  if (first.searches === 0) throw new Error("the look reads no token value, or it is worked out in another way");
+  const first = searches;
+  if (first === 0) throw new Error("the look reads no token value, or it is worked out in another way");
   for (const accent of ["#1ABC9C", "#F1C40F", "#607D8B"]) changeTo(accent);
   String.prototype.indexOf = indexOf;
 
-  return [
-    atMost("saturations asked for one look sheet", first.saturations, 5),
-    atMost("token values worked out again for three more looks", searches - first.searches, 0),
-  ];
+  return [atMost("token values worked out again for three more looks", searches - first, 0)];
 }

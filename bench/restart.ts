@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 
 const [folder = "", service = ""] = process.argv.slice(2);
 process.env.TALVERO_E2E = "1";
-const { core } = await import(pathToFileURL(join(import.meta.dirname, "../src/matrix-core/binding/module.ts")).href);
+const core = await import(pathToFileURL(join(import.meta.dirname, "../src/matrix-core/module/core-module.ts")).href);
 
 const start = performance.now();
 const app = await core.open(folder, join(folder, "logs"), service);

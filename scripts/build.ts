@@ -84,7 +84,7 @@ const TARGETS: Record<string, () => Promise<unknown>> = {
   bridge: () => buildPageScripts(from("dist/bridge")),
   native: async () => {
     rmSync(from("dist/native"), { recursive: true, force: true });
-    await buildProgram("dist/native", { "talvero-core": "src/matrix-core/binding/main.ts" }, "mjs");
+    await buildProgram("dist/native", { "talvero-core": "src/matrix-core/module/core-module.ts" }, "mjs");
   },
   main: () => buildProgram("dist/main", { main: "src/composition/main/main.ts" }),
   installer: () => buildProgram("dist/main", { installer: "src/composition/installer/installer.ts" }),

@@ -29,7 +29,7 @@ const MAIN_FEATURE_FOLDERS = Object.keys(MAIN_FEATURES);
 
 /** The Matrix core's folders from top to bottom: each may import those below it. The core's other files are below them all. */
 const CORE_FOLDERS = {
-  binding: "the module that the core host loads",
+  module: "the module that the core host loads",
   account: "the account on this computer: signing in, its files, and its session, which puts together all that follows",
   search: "finding messages, people and rooms",
   inbox: "what calls the reader: unread rooms, mentions and alerts, and how a room is silenced",

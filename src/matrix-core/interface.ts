@@ -32,28 +32,19 @@ import type { FileNews, PinnedList, RoomFilePage, RoomPins, ThreadEntry } from "
 import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../shared/core-port/requests.ts";
 import type { Rail, RoomUnread, SpaceTree, UnreadRoom } from "../shared/core-port/rooms.ts";
 import type { Receiver } from "../shared/core-port/route.ts";
-import type {
-  LookMarks,
-  LookSettings,
-  RoomsPlacement,
-  SettingChange,
-  SettingName,
-  SettingValue,
-} from "../shared/core-port/settings.ts";
+import type { RoomsPlacement, SettingChange, SettingName, SettingValue } from "../shared/core-port/settings.ts";
 import type { Batch } from "../shared/list-diff.ts";
-import type { ColourRules } from "../shared/look/look-sheet.ts";
 
 /**
  * The Matrix core as the core host uses it: the module, and the objects that it opens.
  *
- * An operation that gives a promise fails by rejecting, every other one by throwing, with an error whose message is the
- * JSON text of a `Rejection`. A follow operation calls back once per value, the first perhaps before it has returned,
+ * An operation that gives a promise fails by rejecting, every other one by throwing, with a `CoreError`. A follow operation calls back once per value, the first perhaps before it has returned,
  * and never once its follower is closed. Every object ends with its `close`; but a composer ends with its timeline, and
  * a browser login with `finish` or `cancel`.
  *
  * The operations that the core host only hands on are not written here: they derive from the table of the core port.
  */
-export interface CoreModule extends ColourRules {
+export interface CoreModule {
   /** Whether it keeps secrets in files, as only a test run may. */
   testSecrets(): boolean;
   /** `secretService` is the name under which the system's secret service keeps the core's secrets. */
@@ -61,8 +52,6 @@ export interface CoreModule extends ColourRules {
   version(): CoreVersion;
   /** Deletes the log files of the prefix that are too old or too many. */
   pruneLogs(folder: string, prefix: string): Promise<void>;
-  lookMarks(): LookMarks;
-  defaultLookSettings(): LookSettings;
 }
 
 export interface Follower {

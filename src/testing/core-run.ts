@@ -2,8 +2,9 @@ import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { core } from "../matrix-core/binding/module.ts";
 import type { CoreApp } from "../matrix-core/interface.ts";
+import * as core from "../matrix-core/module/core-module.ts";
+import type { CoreError } from "../shared/core-error.ts";
 
 /** A user data folder of a test's own, in which the core is opened as often as the test likes, each time anew. */
 export interface CoreFolder {
@@ -17,7 +18,7 @@ export interface CoreFolder {
 export const failureKind = (work: Promise<unknown>): Promise<unknown> =>
   work.then(
     () => "nothing failed",
-    (error: Error) => JSON.parse(error.message).kind,
+    ({ kind }: CoreError) => kind,
   );
 
 export function coreFolder(): CoreFolder {

@@ -11,8 +11,6 @@ import type {
   CoreVerification,
 } from "../matrix-core/interface.ts";
 import type { SettingName } from "../shared/core-port/settings.ts";
-import { accentFamily, colourThemeTints, saturatedColours } from "../shared/look/colour-rules.ts";
-import { defaultLookSettings, lookMarks } from "../shared/look/look-settings.ts";
 import { newSettings } from "./new-settings.ts";
 
 /** The objects of the Matrix core. */
@@ -72,13 +70,16 @@ const OPENS: Readonly<Record<string, Kind>> = {
 /** Operations that give their value at once, not a promise of it. */
 const AT_ONCE = new Set(
   [
-    "module.testSecrets module.version module.accentFamily module.saturatedColours module.colourThemeTints",
-    "module.lookMarks module.defaultLookSettings app.endCalls login.authorisationUrl session.userId session.homeserver session.resumeWay",
+    "module.testSecrets module.version app.endCalls login.authorisationUrl session.userId session.homeserver session.resumeWay",
     "session.openRoomFiles session.setIdle session.setPresencePaused session.watchPresence session.checkRoomAddress",
     "timeline.composer timeline.seen composer.keepDraft threadList.close roomFiles.close verification.close",
     "reset.confirmation reset.close",
   ].flatMap((names) => names.split(" ")),
 );
+
+/** An error of the core: it is built apart, and so its errors are none of the core host's class. */
+const coreFailure = (kind: string, message = "refused by the test"): Error =>
+  Object.assign(new Error(message), { kind });
 
 /** The reader whom every session belongs to. */
 export const SCRIPTED_READER = "@ada:example.org";
@@ -106,20 +107,14 @@ export class ScriptedCoreModule {
   readonly #callbacks = new Set<Callback>();
 
   constructor() {
-    const look = defaultLookSettings();
     this.gives("module", "testSecrets", false)
       .gives("module", "version", { product: "1.2.3", sdkCommit: "abc" })
-      .gives("module", "lookMarks", lookMarks())
-      .gives("module", "defaultLookSettings", look)
       .gives("app", "settingFlag", true)
       .gives("app", "signOut", true)
       .gives("login", "authorisationUrl", "https://example.org/login")
       .gives("session", "userId", SCRIPTED_READER);
     const settings = newSettings();
     this.#answers.set("app.setting", (name) => settings.read(name as SettingName));
-    Object.entries({ accentFamily, saturatedColours, colourThemeTints }).forEach(([name, rule]) => {
-      this.#answers.set(`module.${name}`, rule as (...args: unknown[]) => unknown);
-    });
   }
 
   /** An object of the core. All objects of a kind answer alike. */
@@ -141,9 +136,9 @@ export class ScriptedCoreModule {
     return this;
   }
 
-  refuses<On extends Kind>(on: On, name: OperationName<On>, kind: string, message = "refused by the test"): this {
+  refuses<On extends Kind>(on: On, name: OperationName<On>, kind: string, message?: string): this {
     this.#answers.set(`${on}.${name}`, () => {
-      throw new Error(JSON.stringify({ kind, message }));
+      throw coreFailure(kind, message);
     });
     return this;
   }
@@ -157,7 +152,7 @@ export class ScriptedCoreModule {
     this.#answers.set(`${on}.${name}`, () => promise);
     return {
       gives: resolve,
-      refuses: (kind) => reject(new Error(JSON.stringify({ kind, message: "refused by the test" }))),
+      refuses: (kind) => reject(coreFailure(kind)),
     };
   }
 

@@ -3,7 +3,7 @@
  * tells its parent of each text that was accepted.
  */
 import { setTimeout as pause } from "node:timers/promises";
-import { core } from "../matrix-core/binding/module.ts";
+import * as core from "../matrix-core/module/core-module.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import { followRoom } from "./open-messages.ts";
 

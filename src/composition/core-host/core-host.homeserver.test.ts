@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import { core } from "../../matrix-core/binding/module.ts";
+import * as core from "../../matrix-core/module/core-module.ts";
 import type { FromCoreHost } from "../../shared/core-host-messages.ts";
 import { apply, type ListDiff } from "../../shared/list-diff.ts";
 import { HOST_START } from "../../testing/core-host-run.ts";

@@ -1,5 +1,5 @@
 import type { ChildPort } from "../../desktop-shell/child/child-port.ts";
-import type { CoreApp, CoreModule } from "../../matrix-core/interface.ts";
+import type { CoreApp } from "../../matrix-core/interface.ts";
 import type { FromCoreHost, ToCoreHost } from "../../shared/core-host-messages.ts";
 import type { ClosingKind } from "../../shared/core-port/account.ts";
 import type { CoreHostMessage, PageMessage } from "../../shared/core-port/port-messages.ts";
@@ -10,7 +10,7 @@ import type { SessionHolder } from "./account/session-holder.ts";
 import { IdentityResetHolder } from "./encryption/identity-reset-holder.ts";
 import { VerificationHolder } from "./encryption/verification-holder.ts";
 import type { PendingWork } from "./pending-work.ts";
-import { decodeRejection } from "./rejection.ts";
+import { rejectionOf } from "./rejection.ts";
 import { type AnswerRequest, requestAnswerer } from "./requests/answer-request.ts";
 import type { Holders } from "./requests/own-answers.ts";
 import { ListingHolder } from "./rooms/listing-holder.ts";
@@ -56,7 +56,7 @@ export class PortDispatcher {
   /** Ends the stop's wait for the page's held writes. */
   #writesFinished: (() => void) | undefined;
 
-  constructor(account: SessionHolder, app: CoreApp, module: CoreModule, work: PendingWork) {
+  constructor(account: SessionHolder, app: CoreApp, work: PendingWork) {
     this.#account = account;
     this.#app = app;
     this.#work = work;
@@ -67,7 +67,7 @@ export class PortDispatcher {
       verifications: new VerificationHolder(work),
       resets: new IdentityResetHolder(work),
     };
-    this.#answerRequest = requestAnswerer(account, app, module, this.#holders);
+    this.#answerRequest = requestAnswerer(account, app, this.#holders);
     account.onSessionEnd(() => {
       this.#endHeld();
       this.#attached?.subscriptions.endSession();
@@ -119,7 +119,7 @@ export class PortDispatcher {
         await saveFileFrom(this.#holders, source, path);
         reply({ type: "fileSaved", id });
       } catch (error) {
-        reply({ type: "fileSaved", id, error: decodeRejection(error) });
+        reply({ type: "fileSaved", id, error: rejectionOf(error) });
       }
     });
   }
@@ -153,7 +153,7 @@ export class PortDispatcher {
     try {
       value = forPort(await this.#answerRequest(method, args));
     } catch (error) {
-      return this.#post(attached, { type: "answer", id, error: decodeRejection(error) });
+      return this.#post(attached, { type: "answer", id, error: rejectionOf(error) });
     }
     this.#post(attached, present({ type: "answer" as const, id, value }));
   }
@@ -193,11 +193,8 @@ export class PortDispatcher {
   }
 }
 
-/**
- * The core's answer as it crosses the port: none is no value at all, and bytes that are a piece of a larger buffer
- * don't take the whole buffer with them.
- */
+/** The core's answer as it crosses the port: bytes that are a piece of a larger buffer don't take the whole buffer with them. */
 function forPort(value: unknown): unknown {
   const isPiece = value instanceof Uint8Array && value.byteLength < value.buffer.byteLength;
-  return isPiece ? new Uint8Array(value) : (value ?? undefined);
+  return isPiece ? new Uint8Array(value) : value;
 }

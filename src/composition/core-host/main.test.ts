@@ -12,7 +12,7 @@ import { CoreHostProcess } from "../main/core-host-process.ts";
 import { loadBinding } from "./load-binding.ts";
 
 const from = (path: string): string => fileURLToPath(new URL(path, import.meta.url));
-const OPERATIONS = ["testSecrets", "open", "version", "pruneLogs", "accentFamily", "saturatedColours"];
+const OPERATIONS = ["testSecrets", "open", "version", "pruneLogs"];
 
 let folder: string;
 beforeEach(() => {

@@ -1,22 +1,32 @@
 import { CoreError, type Rejection, reasonOf } from "../../shared/core-error.ts";
+import { Logger } from "../../shared/log.ts";
 
-/** Any failure as it leaves this process. The Matrix core fails with a rejection's JSON text as the message. */
-export function decodeRejection(failure: unknown): Rejection {
-  if (failure instanceof CoreError) return { kind: failure.kind, message: failure.message };
-  const text = reasonOf(failure);
-  return rejectionIn(text) ?? { kind: "Failed", message: text };
+const logger = new Logger("composition/core-host/rejection");
+
+/** The kind of a failure; none where nobody foresaw it. The Matrix core is built apart and has an error class of its own. */
+export function kindOf(failure: unknown): string | undefined {
+  const { kind } = Object(failure) as { readonly kind?: unknown };
+  return typeof kind === "string" ? kind : undefined;
+}
+
+/** Any failure as it leaves this process. */
+export function rejectionOf(failure: unknown): Rejection {
+  const kind = kindOf(failure);
+  if (kind === undefined) logger.warn("something failed unforeseen", { error: failure, at: placeOf(failure) });
+  return { kind: kind ?? "Failed", message: reasonOf(failure) };
+}
+
+/** Where in the code a failure arose. */
+function placeOf(failure: unknown): string | undefined {
+  return failure instanceof Error
+    ? failure.stack
+        ?.split("\n")
+        .find((line) => /^\s+at /.test(line))
+        ?.trim()
+    : undefined;
 }
 
 /** A refusal of the core host's own. */
 export function refusal(message: string, kind = "Failed"): CoreError {
   return new CoreError({ kind, message });
-}
-
-function rejectionIn(text: string): Rejection | undefined {
-  try {
-    const { kind, message } = JSON.parse(text);
-    return typeof kind === "string" && typeof message === "string" ? { kind, message } : undefined;
-  } catch {
-    return undefined;
-  }
 }

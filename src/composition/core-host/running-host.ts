@@ -53,10 +53,10 @@ export class RunningHost {
     try {
       const app = await module.open(root, logFolder, secretService);
       const autoUpdates = await app.setting("autoUpdates");
-      const startLook = await readStartLook(app, module);
+      const startLook = await readStartLook(app);
       const account = new SessionHolder(app, work, toMain);
       const isShown = Promise.withResolvers<void>();
-      const dispatcher = new PortDispatcher(account, app, module, work);
+      const dispatcher = new PortDispatcher(account, app, work);
       dispatcher.attach(port);
       work.start("restoring the stored session", () => account.restore(isShown.promise));
       void dispatcher.heard.then(() => setTimeout(isShown.resolve, DRAWS_WITHIN_MS));

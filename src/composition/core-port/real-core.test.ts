@@ -2,7 +2,7 @@ import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Core } from "../../common/core/core.ts";
 import type { ReadableStore } from "../../common/core/readable-store.ts";
-import { core as coreModule } from "../../matrix-core/binding/module.ts";
+import * as coreModule from "../../matrix-core/module/core-module.ts";
 import type { FromCoreHost } from "../../shared/core-host-messages.ts";
 import { defaultLookSettings } from "../../shared/look/look-settings.ts";
 import { HOST_START } from "../../testing/core-host-run.ts";

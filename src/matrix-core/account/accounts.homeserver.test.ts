@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { rowsIn } from "../../testing/batch-rows.ts";
-import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRoom } from "../../testing/open-messages.ts";
@@ -96,8 +96,7 @@ test.each([
 ])("refuses %s by its kind", async (_, attempt, kind) => {
   const app = await folder.open();
   const [homeserver, user, password] = attempt();
-  const error = await app.loginWithPassword(homeserver, user, password).catch((error: Error) => error);
-  expect(JSON.parse((error as Error).message)).toMatchObject({ kind });
+  expect(await failureKind(app.loginWithPassword(homeserver, user, password))).toBe(kind);
   expect(await app.restore()).toBeUndefined();
 });
 
@@ -127,7 +126,7 @@ test("goes on after a soft log-out with the same device and what was stored", as
   expect(session.resumeWay()).toBe("Password");
   await session.close();
 
-  await expect(app.resumeWithPassword("wrong")).rejects.toThrow("WrongPassword");
+  expect(await failureKind(app.resumeWithPassword("wrong"))).toBe("WrongPassword");
   const resumed = await app.resumeWithPassword(ada.password);
   proxy.intercept(undefined);
   await syncOf(resumed).reach("Running");
@@ -143,7 +142,7 @@ test("gives nobody else the stored keys, and signs whoever came instead out agai
   proxy.intercept((_, path) =>
     path.endsWith("/login") ? { status: 200, body: { user_id, device_id, access_token } } : undefined,
   );
-  await expect(app.resumeWithPassword(ada.password)).rejects.toThrow("OtherAccount");
+  expect(await failureKind(app.resumeWithPassword(ada.password))).toBe("OtherAccount");
   await expect(eve.call("GET", "/account/whoami")).rejects.toThrow();
   proxy.intercept(undefined);
   expect((await app.resumeWithPassword(ada.password)).userId()).toBe(ada.userId);

@@ -2,7 +2,6 @@ import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import type { AppServices } from "../app/app-services.ts";
 import type { BrowserLogin, CoreApp, CoreSession } from "../interface.ts";
-import { inward } from "../outward.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { connect } from "../session/connection.ts";
 import type { Tokens } from "../session/renewal.ts";
@@ -154,7 +153,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
       },
 
       async signOut(session) {
-        const open = sessions.get(inward(session));
+        const open = sessions.get(session);
         if (!open) throw new CoreError({ kind: "Failed", message: "the session is closed" });
         return open.logOut();
       },

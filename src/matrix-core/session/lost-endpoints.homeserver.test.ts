@@ -107,7 +107,7 @@ const previews = async ({ session, ada }: Reader): Promise<void> => {
   const found = await session.previewRoom(alias);
   expect(found).toMatchObject({ roomId: room, isSpace: false });
   expect(["Harbour", alias]).toContain(found.displayName);
-  await expect(session.previewRoom(`#nothing-${alias.slice(1)}`)).rejects.toThrow("NotFound");
+  await expect(session.previewRoom(`#nothing-${alias.slice(1)}`)).rejects.toMatchObject({ kind: "NotFound" });
   expect(await session.joinRoom(alias)).toMatchObject({ roomId: room });
 };
 

@@ -20,8 +20,7 @@ import type { Turns } from "./turns.ts";
  * ```
  *
  * `operations` carry the names and the contracts of `CoreSession`; `core-session.ts` starts the families in order and
- * puts their operations together. An operation fails with a `CoreError`; what crosses to the core host is made from it
- * at the border (`outward.ts`), for the objects that operations give too.
+ * puts their operations together. An operation fails with a `CoreError`.
  *
  * It is offline first: the session exists before the network answers, so read from the stores at once, and expect requests
  * to fail.

@@ -53,10 +53,10 @@ test("a homeserver that takes calls and never answers holds up nothing that is k
     soon("shared rooms", () => session.sharedRooms(ada.userId)),
     soon("people to invite", () => session.inviteCandidates(roomId)),
     soon("a channel's menu", () => session.mayDeleteChannel(roomId)),
-    expect(soon("mentions", () => session.inboxMentions())).rejects.toThrow("Network"),
+    expect(soon("mentions", () => session.inboxMentions())).rejects.toMatchObject({ kind: "Network" }),
     soon("a search", () => session.searchMessages({ kind: "Home" }, roomId, "shall", filters, "Newest")),
-    expect(soon("who is banned", () => session.bannedMembers(roomId))).rejects.toThrow("Network"),
-    expect(soon("devices", () => session.devices())).rejects.toThrow("Network"),
+    expect(soon("who is banned", () => session.bannedMembers(roomId))).rejects.toMatchObject({ kind: "Network" }),
+    expect(soon("devices", () => session.devices())).rejects.toMatchObject({ kind: "Network" }),
   ]);
   expect(offered).toMatchObject([{ userId: ada.userId }]);
   expect(sent).toEqual({ kind: "Sent" });

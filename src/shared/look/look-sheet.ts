@@ -12,15 +12,6 @@ import { colourThemeGradient } from "./colour-themes.ts";
 import { checkLook, defaultLookSettings } from "./look-settings.ts";
 import { lengths, THEMES, type Theme, type TokenValues, tokenValues } from "./token-values.ts";
 
-/** How the colours of a look are worked out. */
-export interface ColourRules {
-  readonly accentFamily: typeof accentFamily;
-  readonly saturatedColours: typeof saturatedColours;
-  readonly colourThemeTints: typeof colourThemeTints;
-}
-
-const OWN_RULES: ColourRules = { accentFamily, saturatedColours, colourThemeTints };
-
 const FAMILY: readonly (readonly [token: string, member: keyof AccentFamily])[] = [
   ["--role-accent", "accent"],
   ["--role-accent-hover", "hover"],
@@ -76,13 +67,13 @@ const toneOf = (theme: Theme): Tone => (theme === "light" ? "Light" : "Dark");
  * changes, so the product's own look gives an empty text. It fails for a look with an accent or a number that the
  * product doesn't draw.
  */
-export function lookSheet(request: LookSheetRequest, rules: ColourRules = OWN_RULES): string {
+export function lookSheet(request: LookSheetRequest): string {
   const { settings, colourTheme, colours } = request;
   checkLook(settings);
   const hasLayer = colourTheme !== undefined && colours === "Written";
-  const layer = hasLayer ? colourThemeValues(colourTheme, settings.saturation, rules) : new Map();
+  const layer = hasLayer ? colourThemeValues(colourTheme, settings.saturation) : new Map();
   // A start has no time to read the long token sheet only to find nothing changed.
-  const themes = isOwnLook(settings) ? "" : themeRules(request, rules);
+  const themes = isOwnLook(settings) ? "" : themeRules(request);
   return themes + rule(LAYER_SELECTOR, layer);
 }
 
@@ -92,8 +83,8 @@ function isOwnLook(settings: LookSettings): boolean {
   return DRAWN_SETTINGS.every((name) => settings[name] === own[name]);
 }
 
-function themeRules(request: LookSheetRequest, rules: ColourRules): string {
-  const [light, ash, dark, onyx] = THEMES.map((theme) => themeValues(theme, request, rules)) as [
+function themeRules(request: LookSheetRequest): string {
+  const [light, ash, dark, onyx] = THEMES.map((theme) => themeValues(theme, request)) as [
     Values,
     Values,
     Values,
@@ -116,16 +107,16 @@ function rule(selector: string, values: Values): string {
 }
 
 /** The tokens that the look changes in a theme. */
-function themeValues(theme: Theme, request: LookSheetRequest, rules: ColourRules): Values {
+function themeValues(theme: Theme, request: LookSheetRequest): Values {
   const tokens = tokenValues(theme);
   const values = measureValues(request.settings, tokens);
   if (request.colours === "Written") {
     const { accent, saturation } = request.settings;
-    addAccent(values, rules.accentFamily(accent, toneOf(theme)), tokens);
+    addAccent(values, accentFamily(accent, toneOf(theme)), tokens);
     if (saturation < FULL_SATURATION) {
-      addSaturated(values, saturation / FULL_SATURATION, request.saturateCustomColours, tokens, rules);
+      addSaturated(values, saturation / FULL_SATURATION, request.saturateCustomColours, tokens);
     }
-    addReadable(values, tokens, (drawn) => rules.accentFamily(drawn, toneOf(theme)).hover);
+    addReadable(values, tokens, (drawn) => accentFamily(drawn, toneOf(theme)).hover);
   }
   return new Map(
     [...values].filter(([name, value]) => tokens.get(name)?.written.toLowerCase() !== value.toLowerCase()),
@@ -193,13 +184,7 @@ function addReadable(values: Values, tokens: TokenValues, hoverOf: (accent: stri
  * Draws the theme's colours less saturated. References between colours that take part stay, and follow their targets;
  * where a colour that takes part refers to a kept one, it gets that colour saturated in a value of its own.
  */
-function addSaturated(
-  values: Values,
-  factor: number,
-  withNames: boolean,
-  tokens: TokenValues,
-  rules: ColourRules,
-): void {
+function addSaturated(values: Values, factor: number, withNames: boolean, tokens: TokenValues): void {
   const takesPart = (name: string): boolean =>
     COLOUR_TOKEN.test(name) && !KEPT.test(name) && (withNames || !name.startsWith(NAMES));
   const sources = [...tokens].flatMap(([name, token]) => {
@@ -210,7 +195,7 @@ function addSaturated(
     return [[name, source] as const];
   });
   const literals = [...new Set(sources.flatMap(([, source]) => source.match(COLOUR_LITERAL) ?? []))];
-  const answers = rules.saturatedColours(literals.map(coreColour), factor);
+  const answers = saturatedColours(literals.map(coreColour), factor);
   const saturated = new Map(
     literals.map((literal, index) => [literal, sheetColour(answers[index] ?? coreColour(literal))]),
   );
@@ -224,14 +209,14 @@ function addSaturated(
 }
 
 /** What the token sheet's layer draws the colour theme from. */
-function colourThemeValues(theme: ColourTheme, saturation: number, rules: ColourRules): Values {
+function colourThemeValues(theme: ColourTheme, saturation: number): Values {
   const [first, last] = [theme.stops[0], theme.stops.at(-1)];
   if (!first || !last) throw new Error(`the colour theme ${theme.id} has no stop`);
   checkNumber("the colour theme's angle", theme.angle, 0, 360);
   for (const { position } of theme.stops) checkNumber("a colour theme's stop", position, 0, 100);
-  const tints = rules.colourThemeTints(first.colour, last.colour, toneOf(theme.baseTheme));
+  const tints = colourThemeTints(first.colour, last.colour, toneOf(theme.baseTheme));
   const own = [...theme.stops.map(({ colour }) => coreColour(colour)), tints.base, tints.text];
-  const drawn = saturation < FULL_SATURATION ? rules.saturatedColours(own, saturation / FULL_SATURATION) : own;
+  const drawn = saturation < FULL_SATURATION ? saturatedColours(own, saturation / FULL_SATURATION) : own;
   const colours = drawn.map(sheetColour);
   const values: Values = new Map([
     ["--colour-theme-gradient", colourThemeGradient(theme, colours)],

@@ -1,10 +1,7 @@
 import { expect, test } from "vitest";
 import type { SettingValue, SettingValues } from "../core-port/settings.ts";
-import { accentFamily, colourThemeTints, saturatedColours } from "./colour-rules.ts";
 import { defaultLookSettings } from "./look-settings.ts";
 import { readStartLook } from "./start-look.ts";
-
-const rules = { accentFamily, colourThemeTints, saturatedColours };
 
 function keeperWith(colourTheme: string): Parameters<typeof readStartLook>[0] {
   const settings: Partial<SettingValues> = {
@@ -21,7 +18,7 @@ function keeperWith(colourTheme: string): Parameters<typeof readStartLook>[0] {
 }
 
 test("the start look holds the choices, and the sheet with and without colours", async () => {
-  const look = await readStartLook(keeperWith("SLATE_TIDE"), rules);
+  const look = await readStartLook(keeperWith("SLATE_TIDE"));
   expect(look).toMatchObject({
     theme: "System",
     deviceDarkTheme: "Onyx",
@@ -37,7 +34,7 @@ test("the start look holds the choices, and the sheet with and without colours",
 });
 
 test("a kept colour theme that is gone leaves no layer", async () => {
-  const look = await readStartLook(keeperWith("GONE"), rules);
+  const look = await readStartLook(keeperWith("GONE"));
   expect(Object.keys(look)).not.toContain("colourTheme");
   expect(look.lookSheet).not.toContain("data-colour-theme");
 });

@@ -1,7 +1,7 @@
 import type { StartLook } from "../core-host-messages.ts";
 import type { LookSheetRequest, SettingFlag, SettingName, SettingValue } from "../core-port/settings.ts";
 import { colourThemeOf } from "./colour-themes.ts";
-import { type ColourRules, lookSheet } from "./look-sheet.ts";
+import { lookSheet } from "./look-sheet.ts";
 
 /** What keeps the reader's look: the Matrix core's app. */
 interface LookKeeper {
@@ -10,7 +10,7 @@ interface LookKeeper {
 }
 
 /** Reads the look that every window paints first. A kept colour theme that the table no longer has counts as none. */
-export async function readStartLook(app: LookKeeper, rules: ColourRules): Promise<StartLook> {
+export async function readStartLook(app: LookKeeper): Promise<StartLook> {
   const [theme, deviceDarkTheme, colourThemeId, settings, saturateCustomColours, syncContrast, appIcon] =
     await Promise.all([
       app.setting("theme"),
@@ -24,7 +24,7 @@ export async function readStartLook(app: LookKeeper, rules: ColourRules): Promis
   const colourTheme = colourThemeOf(colourThemeId);
   const chosen = colourTheme ? { colourTheme } : {};
   const sheetWith = (colours: LookSheetRequest["colours"]): string =>
-    lookSheet({ settings, saturateCustomColours, colours, ...chosen }, rules);
+    lookSheet({ settings, saturateCustomColours, colours, ...chosen });
   return {
     theme,
     deviceDarkTheme,

@@ -13,7 +13,7 @@ import { present } from "../../../shared/core-port/present.ts";
 import { Listeners } from "../../../shared/listeners.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { PendingWork } from "../pending-work.ts";
-import { decodeRejection, refusal } from "../rejection.ts";
+import { kindOf, refusal } from "../rejection.ts";
 import { SignInRegistry } from "./sign-in-registry.ts";
 
 const logger = new Logger("composition/core-host/account/session-holder");
@@ -39,7 +39,7 @@ interface SoftLogout {
 const signedOut = (notice?: SignedOutNotice, homeserver?: string): Account =>
   present({ kind: "SignedOut" as const, notice, homeserver });
 const cancelled = (): CoreError => refusal("the sign-in was cancelled", "LoginCancelled");
-const isLost = (failure: unknown): boolean => decodeRejection(failure).kind === "SessionLost";
+const isLost = (failure: unknown): boolean => kindOf(failure) === "SessionLost";
 
 const TROUBLES: Readonly<Partial<Record<string, AccountTrouble>>> = {
   DiskFull: "DiskFull",
@@ -111,7 +111,7 @@ export class SessionHolder {
     } catch (error) {
       logger.warn("the stored session could not be restored", { error });
       if (isLost(error)) this.#setAccount(signedOut("SessionLost"));
-      else this.#setAccount({ kind: "Unavailable", trouble: TROUBLES[decodeRejection(error).kind] ?? "Failed" });
+      else this.#setAccount({ kind: "Unavailable", trouble: TROUBLES[kindOf(error) ?? "Failed"] ?? "Failed" });
     }
   }
 
@@ -353,16 +353,6 @@ export class SessionHolder {
   }
 
   #takeSoftLogout({ session, userId }: SignedInRecord, isKeyless: true | undefined): void {
-    let way: ResumeWay;
-    try {
-      way = session.resumeWay() === "Browser" ? "Browser" : "Password";
-    } catch (error) {
-      logger.error("the soft-logged-out session's way could not be read", { error });
-      this.#end();
-      this.#setAccount(signedOut("SessionEnded"));
-      this.#work.start("closing the ended session", () => session.close());
-      return;
-    }
     if (isKeyless) logger.warn("this device has lost its keys");
     else logger.warn("the homeserver soft-logged the session out");
     this.#end();
@@ -374,7 +364,7 @@ export class SessionHolder {
       }
     })();
     this.#work.start("closing the soft-logged-out session", () => closed);
-    this.#softLogout = { userId, way, isKeyless, closed };
+    this.#softLogout = { userId, way: session.resumeWay(), isKeyless, closed };
     this.#setAccount(this.#beforeAttempt());
   }
 

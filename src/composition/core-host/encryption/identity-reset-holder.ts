@@ -2,12 +2,12 @@ import type { CoreIdentityReset, CoreSession } from "../../../matrix-core/interf
 import type { ResetConfirmation } from "../../../shared/core-port/encryption.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { PendingWork } from "../pending-work.ts";
-import { decodeRejection, refusal } from "../rejection.ts";
+import { kindOf, refusal } from "../rejection.ts";
 
 const logger = new Logger("composition/core-host/encryption/identity-reset-holder");
 
 /** After these the reader can try again on the same reset. */
-const RETRIED_KINDS: ReadonlySet<string> = new Set(["WrongPassword", "NotApproved"]);
+const RETRIED_KINDS: ReadonlySet<string | undefined> = new Set(["WrongPassword", "NotApproved"]);
 
 interface HeldReset {
   readonly reset: Promise<CoreIdentityReset>;
@@ -46,7 +46,7 @@ export class IdentityResetHolder {
       this.#release(held);
       return key;
     } catch (error) {
-      if (!RETRIED_KINDS.has(decodeRejection(error).kind)) this.#release(held);
+      if (!RETRIED_KINDS.has(kindOf(error))) this.#release(held);
       throw error;
     }
   }

@@ -1,4 +1,4 @@
-import type { CoreApp, CoreModule } from "../../../matrix-core/interface.ts";
+import type { CoreApp } from "../../../matrix-core/interface.ts";
 import { REQUESTS, type RequestName } from "../../../shared/core-port/requests.ts";
 import type { Receiver, Route } from "../../../shared/core-port/route.ts";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
@@ -12,13 +12,8 @@ type Operations = Readonly<Record<string, Operation>>;
 export type AnswerRequest = (method: string, args: readonly unknown[]) => Promise<unknown>;
 
 /** What answers the page's requests, each by its route in the table of the core port. */
-export function requestAnswerer(
-  account: SessionHolder,
-  app: CoreApp,
-  module: CoreModule,
-  holders: Holders,
-): AnswerRequest {
-  const own = ownAnswers(account, app, module, holders) as unknown as Operations;
+export function requestAnswerer(account: SessionHolder, app: CoreApp, holders: Holders): AnswerRequest {
+  const own = ownAnswers(account, app, holders) as unknown as Operations;
 
   const receiverOf = (receiver: Receiver, key: unknown): object | Promise<object> => {
     switch (receiver) {

@@ -1,6 +1,7 @@
-import type { CoreApp, CoreModule, CoreSession } from "../../../matrix-core/interface.ts";
+import type { CoreApp, CoreSession } from "../../../matrix-core/interface.ts";
 import type { PollDuration } from "../../../shared/core-port/composing.ts";
 import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../../../shared/core-port/requests.ts";
+import { defaultLookSettings, lookMarks } from "../../../shared/look/look-settings.ts";
 import { lookSheet } from "../../../shared/look/look-sheet.ts";
 import type { SessionHolder } from "../account/session-holder.ts";
 import type { IdentityResetHolder } from "../encryption/identity-reset-holder.ts";
@@ -34,7 +35,7 @@ const DURATION_MS: Readonly<Record<PollDuration, number>> = {
   OneWeek: 168 * HOUR_MS,
 };
 
-export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreModule, holders: Holders): OwnAnswers {
+export function ownAnswers(account: SessionHolder, app: CoreApp, holders: Holders): OwnAnswers {
   const { rails, timelines, listings, verifications, resets } = holders;
   return {
     signInWay: (homeserver) => account.signInWay(homeserver),
@@ -51,9 +52,9 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreMod
       const keep = (): Promise<void> => app.setSetting(...change);
       return change[0] === "roomsPlacement" ? rails.choose(change[1], keep) : keep();
     },
-    lookMarks: () => module.lookMarks(),
-    defaultLookSettings: () => module.defaultLookSettings(),
-    lookSheet: (request) => lookSheet(request, module),
+    lookMarks,
+    defaultLookSettings,
+    lookSheet,
 
     newestSeen: (key, itemId) => timelines.newestSeen(key, itemId),
     timelinePicture: (key, itemId, width, height) => timelines.picture(key, itemId, width, height),

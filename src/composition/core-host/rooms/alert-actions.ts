@@ -2,7 +2,7 @@ import type { FromCoreHost, ToCoreHost } from "../../../shared/core-host-message
 import { Logger } from "../../../shared/log.ts";
 import type { SessionHolder } from "../account/session-holder.ts";
 import type { PendingWork } from "../pending-work.ts";
-import { decodeRejection } from "../rejection.ts";
+import { rejectionOf } from "../rejection.ts";
 
 const logger = new Logger("composition/core-host/rooms/alert-actions");
 
@@ -25,7 +25,7 @@ export class AlertActions {
         this.#toMain({ type: "alertReplied", id });
       } catch (error) {
         logger.warn("an alert reply was not queued", { id, roomId, eventId, error });
-        this.#toMain({ type: "alertReplied", id, error: decodeRejection(error) });
+        this.#toMain({ type: "alertReplied", id, error: rejectionOf(error) });
       }
     });
   }
@@ -37,7 +37,7 @@ export class AlertActions {
         this.#toMain({ type: "alertMarkedRead", id, marked });
       } catch (error) {
         logger.warn("an alert's room was not marked read", { id, roomId, error });
-        this.#toMain({ type: "alertMarkedRead", id, marked: false, error: decodeRejection(error) });
+        this.#toMain({ type: "alertMarkedRead", id, marked: false, error: rejectionOf(error) });
       }
     });
   }

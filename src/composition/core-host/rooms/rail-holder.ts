@@ -2,7 +2,7 @@ import type { CoreApp, CoreSession, Follower } from "../../../matrix-core/interf
 import type { Rail } from "../../../shared/core-port/rooms.ts";
 import { type RoomsPlacement, SETTING_CHOICES } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
-import { decodeRejection } from "../rejection.ts";
+import { kindOf } from "../rejection.ts";
 
 const logger = new Logger("composition/core-host/rooms/rail-holder");
 
@@ -43,7 +43,7 @@ export class RailHolder {
     try {
       await keep();
     } catch (error) {
-      if (decodeRejection(error).kind === "Store") this.#move(placement);
+      if (kindOf(error) === "Store") this.#move(placement);
       throw error;
     }
     this.#move(placement);

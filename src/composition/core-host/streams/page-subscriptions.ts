@@ -6,7 +6,7 @@ import { present } from "../../../shared/core-port/present.ts";
 import { STREAMS } from "../../../shared/core-port/streams.ts";
 import type { SessionHolder } from "../account/session-holder.ts";
 import type { PendingWork } from "../pending-work.ts";
-import { decodeRejection } from "../rejection.ts";
+import { rejectionOf } from "../rejection.ts";
 import { isSessionStream, openSessionStream, type StreamHolders, type StreamSink } from "./session-streams.ts";
 
 type Subscribe = Extract<PageMessage, { type: "subscribe" }>;
@@ -103,7 +103,7 @@ export class PageSubscriptions {
       try {
         follower = await openSessionStream(session, stream, args, sink, this.#holders);
       } catch (error) {
-        return end(decodeRejection(error));
+        return end(rejectionOf(error));
       }
       if (closed) follower.close();
     });

@@ -1,22 +1,28 @@
 import { mkdir } from "node:fs/promises";
+import type { CoreVersion } from "../../shared/core-host-messages.ts";
 import { CORE_LOG_PREFIX, type LogSink, startLog } from "../../shared/log.ts";
-import { accentFamily, colourThemeTints, saturatedColours } from "../../shared/look/colour-rules.ts";
-import { defaultLookSettings, lookMarks } from "../../shared/look/look-settings.ts";
 import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
 import { openAccounts } from "../account/accounts.ts";
 import { type AppParts, openAppParts } from "../app/app-operations.ts";
-import { pruneLogs } from "../app/log-files.ts";
 import { openGifKey } from "../gifs/gif-key.ts";
-import type { CoreApp, CoreModule } from "../interface.ts";
-import { outward } from "../outward.ts";
-import { keepsSecretsInFiles, openSecretStore } from "../secrets/secret-store.ts";
+import type { CoreApp } from "../interface.ts";
+import { openSecretStore } from "../secrets/secret-store.ts";
 import { pollDraftOperations } from "../timeline/poll-limits.ts";
 
 /** Set by the build; a run from the sources has no version. */
 declare const TALVERO_VERSION: string | undefined;
 declare const MATRIX_SDK_VERSION: string | undefined;
 
-async function open(root: string, logFolder: string, secretService: string): Promise<CoreApp> {
+// The core host finds here what `CoreModule` names.
+export { pruneLogs } from "../app/log-files.ts";
+export { keepsSecretsInFiles as testSecrets } from "../secrets/secret-store.ts";
+
+export const version = (): CoreVersion => ({
+  product: typeof TALVERO_VERSION === "string" ? TALVERO_VERSION : "0.0.0",
+  sdkCommit: typeof MATRIX_SDK_VERSION === "string" ? MATRIX_SDK_VERSION : "source",
+});
+
+export async function open(root: string, logFolder: string, secretService: string): Promise<CoreApp> {
   await mkdir(root, { recursive: true, mode: 0o700 });
   const writer = new DailyFileWriter(logFolder, CORE_LOG_PREFIX);
   const app = openAppParts(root);
@@ -45,21 +51,3 @@ function levelled(sink: LogSink, app: AppParts): LogSink {
     if (!isFine || app.settings.read("verboseLogging")) sink(record);
   };
 }
-
-const coreModule: CoreModule = {
-  testSecrets: keepsSecretsInFiles,
-  open,
-  version: () => ({
-    product: typeof TALVERO_VERSION === "string" ? TALVERO_VERSION : "0.0.0",
-    sdkCommit: typeof MATRIX_SDK_VERSION === "string" ? MATRIX_SDK_VERSION : "source",
-  }),
-  pruneLogs,
-  accentFamily,
-  saturatedColours,
-  colourThemeTints,
-  lookMarks,
-  defaultLookSettings,
-};
-
-/** The module's functions, as the core host calls them. */
-export const core: CoreModule = outward(coreModule);
