@@ -22,8 +22,23 @@ export function useRoomOffering(
   return useMemo(() => ({ timeline, pinned, canPin }), [timeline, pinned, canPin]);
 }
 
+/** How the reader wants messages to look. */
+export interface MessageLook {
+  readonly parts: MessageParts;
+  readonly display: MessageDisplay;
+  /** Every spoiler is seen at once. */
+  readonly revealsSpoilers: boolean;
+}
+
+export function useMessageLook(core: Core, rights: ReadOf<RoomRights>): MessageLook {
+  const parts = useMessageParts(core);
+  const display = useMessageDisplay(core);
+  const revealsSpoilers = spoilersStartRevealed(useStore(core.setting("spoilerDisplay")), rights);
+  return { parts, display, revealsSpoilers };
+}
+
 /** Which parts the reader wants of every message. */
-export function useMessageParts(core: Core): MessageParts {
+function useMessageParts(core: Core): MessageParts {
   const linkMedia = useSettingFlag(core, "LinkMedia");
   const uploadedMedia = useSettingFlag(core, "UploadedMedia");
   const embeds = useSettingFlag(core, "Embeds");

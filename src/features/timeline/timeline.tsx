@@ -1,11 +1,6 @@
-import { type ReactElement, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { completionSource } from "../../common/controls/editor/completion-source.ts";
-import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
-import { PollClock } from "../../common/controls/messages/poll-clock.ts";
+import { type ReactElement, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from "react";
 import type { SenderActions } from "../../common/controls/people/profile-host.ts";
-import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
 import { useRoomCapabilities } from "../../common/controls/room-menus/room-rights.ts";
-import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useWindowActive } from "../../common/controls/use-window-active.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
@@ -16,7 +11,6 @@ import { shownTimeline, type TimelineState, timelineKeyOfState } from "../../com
 import { useStore } from "../../common/core/use-store.ts";
 import type { SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
-import { Logger } from "../../shared/log.ts";
 import {
   sameTimeline,
   type TimelineKey,
@@ -24,17 +18,13 @@ import {
   timelineKeyText,
   timelineKindOf,
 } from "../../shared/timeline-key.ts";
-import type { PositionKeeper } from "./list/list-scrolling.ts";
 import { MessageList, type MessageListHandle } from "./list/message-list.tsx";
 import { OpeningFailed } from "./opening-failed.tsx";
 import type { PlaybackStore } from "./players/playback-store.ts";
 import { PlaceholderRows } from "./row/placeholder-rows.tsx";
-import { useRowActions } from "./row/use-row-actions.ts";
 import styles from "./timeline.module.css";
-import { spoilersStartRevealed, useMessageDisplay, useMessageParts, useRoomOffering } from "./timeline-reads.ts";
-import { useToday } from "./use-today.ts";
-
-const logger = new Logger("features/timeline/timeline");
+import { useMessageLook, useRoomOffering } from "./timeline-reads.ts";
+import { useTimelineExits } from "./use-timeline-exits.ts";
 
 export interface TimelineHandle {
   /** Puts the keyboard focus on the newest message. */
@@ -62,18 +52,10 @@ interface TimelineProps {
   readonly ref?: Ref<TimelineHandle>;
 }
 
-const NEW_ROOM_PROBLEMS: ProblemLines = {
-  ...SERVER_PROBLEMS,
-  Forbidden: "You need an invitation to the new room, or you were banned from it.",
-  NotFound: "The new room can't be found.",
-};
-
-/** A thread's list keeps no place between its openings. */
-const NO_PLACES: PositionKeeper = { keep: () => {}, positionOf: () => undefined, forget: () => {} };
-
 /** The messages of a room or thread. The timeline is open as long as the view stands. */
 export function Timeline(props: TimelineProps) {
-  const { core, room, spaceId, reading, clock, system, openThread } = props;
+  const { core, room, spaceId, reading, clock, playback, system, senders } = props;
+  const { opener, openThread, toComposer } = props;
   const { roomId, threadRootId } = props.timelineKey;
   const timelineKey = useMemo(() => timelineKeyOf(roomId, threadRootId), [roomId, threadRootId]);
   const kind = timelineKindOf(timelineKey);
@@ -82,17 +64,12 @@ export function Timeline(props: TimelineProps) {
   const isCovered = useStore(reading.covered) || props.covered;
   const active = useWindowActive() && !isCovered;
   const list = useRef<MessageListHandle>(null);
-  const [pollClock] = useState(() => new PollClock(clock));
-  const today = useToday(clock);
 
-  const actions = useRowActions(core, timelineKey, system);
+  // Read while the timeline opens: rows that came before it would be drawn twice.
   const rights = useRoomCapabilities(core, roomId);
   const offering = useRoomOffering(core, roomId, kind, rights);
-  const parts = useMessageParts(core);
-  const display = useMessageDisplay(core);
-  const fieldForm = useFieldForm(core);
-  const revealsSpoilers = spoilersStartRevealed(useStore(core.setting("spoilerDisplay")), rights);
-  const complete = useMemo(() => completionSource(core, timelineKey, spaceId), [core, timelineKey, spaceId]);
+  const look = useMessageLook(core, rights);
+  const exits = useTimelineExits(roomId, { core, verification: reading.verification, opener, openThread, toComposer });
 
   // Before the page is painted: what a room was left with is there at once.
   useLayoutEffect(() => {
@@ -114,48 +91,14 @@ export function Timeline(props: TimelineProps) {
     [],
   );
 
-  const toast = useToast();
-  const openNewRoom = async (): Promise<void> => {
-    const openLater = props.opener.later();
-    try {
-      await openLater(await core.joinNewRoom(roomId));
-    } catch (error) {
-      logger.warn("the room where another one goes on could not be joined", { roomId, error });
-      toast({ kind: "Failure", text: problemLineOf(NEW_ROOM_PROBLEMS, error) ?? "The new room could not be joined." });
-    }
-  };
-
   const open = state && shownTimeline(state);
   const messages = open && (
     <MessageList
       key={timelineKeyText(timelineKey)}
       ref={list}
-      core={core}
-      timelineKey={timelineKey}
-      open={open}
+      {...{ core, timelineKey, room, spaceId, clock, playback, system, senders, look, offering, exits, open, active }}
       isOpening={state !== open}
-      timeline={store}
-      room={room}
       stores={reading}
-      places={kind === "Thread" ? NO_PLACES : reading.roomPositions}
-      today={today}
-      pollClock={pollClock}
-      active={active}
-      playback={props.playback}
-      system={system}
-      actions={actions}
-      senders={props.senders}
-      parts={parts}
-      display={display}
-      fieldForm={fieldForm}
-      revealsSpoilers={revealsSpoilers}
-      offering={offering}
-      complete={complete}
-      verifyDevice={() => reading.verification.start({ kind: "Request" })}
-      openThread={(rootEventId) => openThread({ roomId, threadRootId: rootEventId })}
-      openRoom={(roomId) => void props.opener.open(roomId)}
-      openNewRoom={openNewRoom}
-      toComposer={props.toComposer}
     />
   );
   const before = useRef<ReactElement>(undefined);

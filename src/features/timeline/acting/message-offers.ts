@@ -40,18 +40,12 @@ export interface RoomOffering {
   readonly canPin: boolean;
 }
 
-/** Whether the view round the rows takes replies and edits at all. */
-export interface HostAnswers {
-  readonly reply: boolean;
-  readonly edit: boolean;
-}
-
 type OfferingItem = Pick<
   MessageItem,
   "kind" | "eventId" | "canReply" | "canEdit" | "canDelete" | "thread" | "threadRootId" | "poll" | "body"
 >;
 
-export function messageOffers(item: OfferingItem, host: HostAnswers, room: RoomOffering): MessageOffers {
+export function messageOffers(item: OfferingItem, room: RoomOffering): MessageOffers {
   const { eventId } = item;
   const isReadable = item.kind === "Message";
   const isSent = eventId !== undefined;
@@ -59,8 +53,8 @@ export function messageOffers(item: OfferingItem, host: HostAnswers, room: RoomO
   const isPinned = isSent && pinned?.includes(eventId) === true;
   return {
     react: isReadable,
-    reply: item.canReply && host.reply,
-    edit: item.canEdit && host.edit,
+    reply: item.canReply,
+    edit: item.canEdit,
     createThread: isReadable && isSent && !item.thread && !item.threadRootId && room.timeline === "Room",
     pin: pinned !== undefined && !isPinned,
     unpin: isPinned,

@@ -5,11 +5,10 @@ import { type MessageMenuHandlers, messageMenuEntries } from "./message-menu.ts"
 import { messageOffers, NO_OFFERS, type RoomOffering } from "./message-offers.ts";
 import { expandedToolbarItems } from "./toolbar-items.ts";
 
-const HOST = { reply: true, edit: true };
 const ROOM: RoomOffering = { timeline: "Room", pinned: ["$pinned"], canPin: true };
 const sent = messageItem({ eventId: "$sent", body: "Hello", canEdit: true, canDelete: true });
 const offered = (item: Partial<MessageItem>, room: Partial<RoomOffering> = {}): string =>
-  Object.entries(messageOffers({ ...sent, ...item }, HOST, { ...ROOM, ...room }))
+  Object.entries(messageOffers({ ...sent, ...item }, { ...ROOM, ...room }))
     .filter(([, isOffered]) => isOffered)
     .map(([name]) => name)
     .join(" ");

@@ -10,7 +10,7 @@ import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { RowMarkStore } from "../row/row-marks.ts";
 import type { RowActions } from "../row/use-row-actions.ts";
 import { messageMenuEntries } from "./message-menu.ts";
-import { type HostAnswers, type MessageOffers, messageOffers, type RoomOffering } from "./message-offers.ts";
+import { type MessageOffers, messageOffers, type RoomOffering } from "./message-offers.ts";
 import { shiftHeld } from "./shift-held.ts";
 
 type ActingCardKind = "Menu" | "Picker";
@@ -69,12 +69,11 @@ export interface MessageActing extends ListOperations {
 interface ActingSources extends ListOperations {
   readonly marks: RowMarkStore;
   readonly actions: RowActions;
-  readonly host: HostAnswers;
   readonly room: RoomOffering;
 }
 
 export function useMessageActing(sources: ActingSources): MessageActing {
-  const { actions, host, room, marks } = sources;
+  const { actions, room, marks } = sources;
   const [card] = useState(() => new ValueStore<OpenCard | undefined>(undefined));
   const [offering] = useState(() => new ValueStore(room));
   const [shift] = useState(shiftHeld);
@@ -95,7 +94,7 @@ export function useMessageActing(sources: ActingSources): MessageActing {
       card.set(next);
       marks.move("cardOpen", next?.itemId);
     };
-    const offersOf = (item: MessageItem): MessageOffers => messageOffers(item, host, offering.snapshot());
+    const offersOf = (item: MessageItem): MessageOffers => messageOffers(item, offering.snapshot());
     const toggle = (item: MessageItem, reaction: string): void => actions.react(item.itemId, reaction);
     // The second press of a double click comes before the row shows the first, and would take the reaction back.
     const picked = new WeakMap<MessageItem, string>();
@@ -154,5 +153,5 @@ export function useMessageActing(sources: ActingSources): MessageActing {
           delete: ({ shift: isHeld }) => (isHeld ? deleteNow(item) : void confirmDelete(item)),
         }),
     };
-  }, [actions, host, marks, card, offering, shift, reply, edit, createThread, endPoll, pin, unpin, confirmDelete]);
+  }, [actions, marks, card, offering, shift, reply, edit, createThread, endPoll, pin, unpin, confirmDelete]);
 }

@@ -3,18 +3,20 @@ import { classNames } from "../../../common/controls/class-names.ts";
 import type { CompletionSource } from "../../../common/controls/editor/completion-source.ts";
 import { MessageField } from "../../../common/controls/editor/message-field.tsx";
 import type { RichTextEditorHandle } from "../../../common/controls/editor/rich-text-editor.tsx";
-import type { FieldForm } from "../../../common/controls/editor/use-field-editor.ts";
+import { useFieldForm } from "../../../common/controls/editor/use-field-form.ts";
 import { EmojiButton } from "../../../common/controls/emoji/emoji-button.tsx";
 import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-picker.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
+import type { Core } from "../../../common/core/core.ts";
 import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
 import { EDIT_BOX_ATTRIBUTE } from "../list/row-geometry.ts";
 import styles from "./edit-box.module.css";
 
+export type EditBoxCore = EmojiRequests & Pick<Core, "settingFlag">;
+
 interface EditBoxProps {
   readonly edit: Pick<EditingState, "text" | "opened" | "saveFailed" | "takesFocus">;
-  readonly core: EmojiRequests;
-  readonly form: FieldForm;
+  readonly core: EditBoxCore;
   readonly complete: CompletionSource;
   readonly onSave: (markdown: string) => void;
   readonly onCancel: () => void;
@@ -23,8 +25,9 @@ interface EditBoxProps {
 }
 
 /** The box in which the reader edits a message, in the place of its text. */
-export function EditBox({ edit, core, form, complete, onSave, onCancel, onGone }: EditBoxProps) {
+export function EditBox({ edit, core, complete, onSave, onCancel, onGone }: EditBoxProps) {
   const { text, opened, saveFailed, takesFocus } = edit;
+  const form = useFieldForm(core);
   const editor = useRef<RichTextEditorHandle>(null);
   const typed = useRef(text);
 

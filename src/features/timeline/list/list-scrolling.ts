@@ -31,6 +31,9 @@ import {
   seesNewest,
 } from "./scroll-places.ts";
 
+/** What of a page stays in view when it is turned. */
+const PAGE_OVERLAP = 0.125;
+
 /** Keeps where a room's list was left. */
 export interface PositionKeeper {
   readonly keep: (roomId: RoomId, position: KeptRoomPosition) => void;
@@ -141,6 +144,12 @@ export class ListScrolling {
   /** The reader turns the wheel, or a page: at the very top no scroll event comes of it, but they want more. */
   readonly turned = (by: number): void => {
     if (by < 0 && this.#settled?.scrollTop === 0) this.#drawn?.askOlderPage("Scroll");
+  };
+
+  /** Scrolls by a page: up, or down. */
+  readonly turnPage = (by: -1 | 1): void => {
+    this.turned(by);
+    this.#drawn?.scroller.scrollBy({ top: by * (1 - PAGE_OVERLAP) * this.#drawn.scroller.clientHeight });
   };
 
   /** Whether the list stood at its live end when it was last settled. */

@@ -12,7 +12,7 @@ const logger = new Logger("features/timeline/polls/use-poll-writing");
 type PollItem = Pick<MessageItem, "itemId">;
 
 /** What can be sent for the polls of a timeline. Each starts at once and tells the reader when it was refused. */
-export interface PollWriting {
+interface PollWriting {
   /** Gives whether the vote was taken. */
   readonly vote: (item: PollItem, answers: readonly PollAnswerId[]) => Promise<boolean>;
   readonly removeVote: (item: PollItem) => void;
@@ -20,10 +20,9 @@ export interface PollWriting {
   readonly end: (item: PollItem) => void;
 }
 
-export function usePollWriting(
-  core: Pick<Core, "voteInPoll" | "removePollVote" | "endPoll">,
-  key: TimelineKey,
-): PollWriting {
+export type PollCore = Pick<Core, "voteInPoll" | "removePollVote" | "endPoll">;
+
+export function usePollWriting(core: PollCore, key: TimelineKey): PollWriting {
   const dialogs = useDialogLayer();
   const toast = useToast();
   const send = async (

@@ -191,12 +191,11 @@ function RowText({ item, host, reveals, edit }: MessageRowProps): ReactNode {
   if (!edit && item.isCut) return <LongText item={item} host={host} reveals={reveals} />;
   if (!edit)
     return <MessageText item={item} reveals={reveals} faded={isFaded(item)} onOpenLink={host.actions.openLink} />;
-  const { emoji, form, complete, save, cancel, keep } = host.editing;
+  const { core, complete, save, cancel, keep } = host.editing;
   return (
     <EditBox
       edit={edit}
-      core={emoji}
-      form={form}
+      core={core}
       complete={complete}
       onSave={(markdown) => save(item, markdown)}
       onCancel={cancel}

@@ -1,19 +1,19 @@
 import type { CompletionSource } from "../../../common/controls/editor/completion-source.ts";
-import type { FieldForm } from "../../../common/controls/editor/use-field-editor.ts";
-import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-picker.ts";
 import type { MessageParts } from "../../../common/controls/messages/message-parts.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
 import type { NameColouring } from "../../../common/controls/room-drawing.ts";
-import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
 import type { TimelineKind } from "../../../shared/timeline-key.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
+import type { EditBoxCore } from "../editing/edit-box.tsx";
 import type { LinksHost } from "../link-card/links-host.ts";
 import type { PointedRow } from "../list/pointed-row.ts";
 import type { RowPlayers } from "../players/playback-store.ts";
 import type { PollHost } from "../polls/use-poll-host.ts";
+import type { TimelineExits } from "../use-timeline-exits.ts";
 import type { RowMarkStore } from "./row-marks.ts";
 import type { RowActions } from "./use-row-actions.ts";
 
@@ -22,8 +22,7 @@ interface EditHost {
   readonly save: (item: MessageItem, markdown: string) => void;
   readonly cancel: () => void;
   readonly keep: (opened: number, markdown: string) => void;
-  readonly emoji: EmojiRequests;
-  readonly form: FieldForm;
+  readonly core: EditBoxCore;
   readonly complete: CompletionSource;
 }
 
@@ -49,8 +48,5 @@ export interface RowHost {
   readonly jump: (eventId: EventId) => void;
   /** To be called before a row grows below what its reader is at: the list stays there, also at its end. */
   readonly readOn: () => void;
-  readonly openThread: (rootEventId: EventId) => void;
-  readonly openRoom: (roomId: RoomId) => void;
-  readonly openNewRoom: () => Promise<void>;
-  readonly verifyDevice: () => void;
+  readonly exits: TimelineExits;
 }

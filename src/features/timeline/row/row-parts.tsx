@@ -30,7 +30,7 @@ export function RowParts({ item, host, mosaic, isLit }: RowPartsState) {
   return (
     <>
       {item.poll && <PollCard item={item} poll={item.poll} polls={host.polls} />}
-      {item.undecryptable && <UndecryptableLine reason={item.undecryptable} onVerifyDevice={host.verifyDevice} />}
+      {item.undecryptable && <UndecryptableLine reason={item.undecryptable} onVerifyDevice={host.exits.verifyDevice} />}
       {host.parts.linkCard !== "None" && item.link !== undefined && (
         <LinkCard item={item} host={host.links} showsPicture={host.parts.linkCard === "Full"} />
       )}
@@ -48,7 +48,7 @@ export function RowParts({ item, host, mosaic, isLit }: RowPartsState) {
           }
         />
       )}
-      <ThreadLine item={item} timeline={host.timeline} onOpen={host.openThread} />
+      <ThreadLine item={item} timeline={host.timeline} onOpen={host.exits.openThread} />
     </>
   );
 }

@@ -28,8 +28,8 @@ export const TimelineRow = memo(function TimelineRow({ room, ...row }: TimelineR
           change={item.system}
           colouring={host.colouring}
           today={today}
-          openRoom={host.openRoom}
-          openNewRoom={host.openNewRoom}
+          openRoom={host.exits.openRoom}
+          openNewRoom={host.exits.openNewRoom}
         />
       );
     case "TimelineStart":

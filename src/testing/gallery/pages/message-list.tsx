@@ -1,7 +1,6 @@
 import { useRef } from "react";
 import { DialogLayer } from "../../../common/controls/dialogs/dialog-layer.tsx";
 import { partsOf } from "../../../common/controls/messages/message-parts.ts";
-import { PollClock } from "../../../common/controls/messages/poll-clock.ts";
 import { AvatarsContext } from "../../../common/controls/people/avatar-content.ts";
 import { ToastHost } from "../../../common/controls/toasts/toast-host.tsx";
 import type { Core, TimelineFollower } from "../../../common/core/core.ts";
@@ -10,7 +9,6 @@ import { useStore } from "../../../common/core/use-store.ts";
 import { openPortCore } from "../../../composition/core-port/port-core.ts";
 import { MessageList, type MessageListHandle } from "../../../features/timeline/list/message-list.tsx";
 import { usePlayback } from "../../../features/timeline/players/playback-store.ts";
-import { useRowActions } from "../../../features/timeline/row/use-row-actions.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { textRun } from "../../messages.ts";
 import { message, person, reaction, room, row } from "../../records.ts";
@@ -152,14 +150,19 @@ const PARTS = partsOf({
   gifsWhenFocused: true,
 });
 const SENDERS = { openCard: () => {}, openMenu: () => {} };
-const POLL_CLOCK = new PollClock(() => 0);
-const FORM = { preview: true, spellcheck: true };
+const LOOK = { parts: PARTS, display: "Default", revealsSpoilers: false } as const;
 const OFFERING = { timeline: "Room", pinned: undefined, canPin: true } as const;
-const complete = async () => [];
+const EXITS = {
+  toComposer: () => {},
+  openThread: () => {},
+  openRoom: () => {},
+  openNewRoom: async () => {},
+  verifyDevice: () => {},
+};
+const clock = () => 0;
 
 function List() {
   const open = useStore(stores.timeline);
-  const actions = useRowActions(core, key, SYSTEM);
   const playback = usePlayback(core, stores.timeline);
   const handle = useRef<MessageListHandle>(null);
   list.focusNewest = () => handle.current?.focusNewest();
@@ -172,28 +175,17 @@ function List() {
       timelineKey={key}
       open={open}
       isOpening={false}
-      timeline={stores.timeline}
       room={undefined}
+      spaceId={undefined}
       stores={stores}
-      places={stores.roomPositions}
-      today={0}
-      pollClock={POLL_CLOCK}
+      clock={clock}
       active
       playback={playback}
       system={SYSTEM}
-      actions={actions}
       senders={SENDERS}
-      parts={PARTS}
-      display="Default"
-      fieldForm={FORM}
-      revealsSpoilers={false}
+      look={LOOK}
       offering={OFFERING}
-      complete={complete}
-      verifyDevice={() => {}}
-      openThread={() => {}}
-      openRoom={() => {}}
-      openNewRoom={async () => {}}
-      toComposer={() => {}}
+      exits={EXITS}
     />
   );
 }
