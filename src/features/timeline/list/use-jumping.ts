@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { type RefObject, useEffect, useMemo, useRef } from "react";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
@@ -20,7 +20,7 @@ const NOT_LOADED: Readonly<Record<TimelineKind, string>> = {
 };
 
 /** The jump whose rows were asked for and have not been shown yet. */
-export interface WaitingJump {
+interface WaitingJump {
   readonly eventId: EventId;
   /** The timeline around the event has opened. */
   readonly opened: boolean;
@@ -32,7 +32,6 @@ interface JumpingOptions {
   readonly kind: TimelineKind;
   readonly list: RefObject<HTMLElement | null>;
   readonly timeline: TimelineStore;
-  readonly waiting: RefObject<WaitingJump | undefined>;
   readonly scrolling: ListScrolling;
   readonly focusEvent: (eventId: EventId) => void;
 }
@@ -40,12 +39,17 @@ interface JumpingOptions {
 interface Jumping {
   readonly jump: (eventId: EventId) => void;
   readonly toPresent: () => void;
+  /** A jump waits for its rows. */
+  readonly waits: () => boolean;
+  /** To be called after each drawing, once the list is placed: shows the jump that waits, if its rows have come. */
+  readonly drawn: () => void;
 }
 
 /** Brings a message into the middle of the list and lights it up, loading the rows round it where they are missing. */
 export function useJumping(options: JumpingOptions): Jumping {
-  const { rows, around, kind, timeline, waiting, scrolling } = options;
+  const { rows, around, kind, timeline, scrolling } = options;
   const toast = useToast();
+  const waiting = useRef<WaitingJump>(undefined);
   const highlight = useRef<JumpHighlight>(undefined);
   /** Whether the jump was asked for by the keyboard, which goes along unless the reader has moved on since. */
   const isByKey = useRef<() => boolean>(() => false);
@@ -83,7 +87,6 @@ export function useJumping(options: JumpingOptions): Jumping {
       timeline.jumpToPresent();
     }
   });
-  useLayoutEffect(showWaiting);
 
   useEffect(() => () => highlight.current?.stop(), []);
 
@@ -108,7 +111,15 @@ export function useJumping(options: JumpingOptions): Jumping {
     else scrolling.toEnd();
   });
 
-  return useMemo(() => ({ jump: (eventId: EventId) => void jump(eventId), toPresent }), [jump, toPresent]);
+  return useMemo(
+    () => ({
+      jump: (eventId: EventId) => void jump(eventId),
+      toPresent,
+      waits: () => waiting.current !== undefined,
+      drawn: showWaiting,
+    }),
+    [jump, toPresent, showWaiting],
+  );
 }
 
 /** Takes the jump that the opening of the room or thread asked for, once the list stands. */

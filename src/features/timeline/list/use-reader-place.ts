@@ -8,7 +8,7 @@ import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { type TimelineKey, timelineKindOf } from "../../../shared/timeline-key.ts";
 import { ListScrolling, type PositionKeeper } from "./list-scrolling.ts";
 import type { UnseenState } from "./unseen.ts";
-import { useJumping, useRequestedJump, type WaitingJump } from "./use-jumping.ts";
+import { useJumping, useRequestedJump } from "./use-jumping.ts";
 import { useReading } from "./use-reading.ts";
 import { useSpokenArrivals } from "./use-spoken-arrivals.ts";
 
@@ -44,8 +44,7 @@ export interface ReaderPlace {
 
 /**
  * Where the reader is in a list: it is kept for them, what they have seen there is told, and they can be led elsewhere.
- * The effects run in the order in which they stand here, after each drawing and before it is painted: arrivals are
- * counted, the list is placed, a waiting jump is shown.
+ * After each drawing and before it is painted arrivals are counted, then the list is placed, then a waiting jump is shown.
  */
 export function useReaderPlace(options: ReaderPlaceOptions): ReaderPlace {
   const { timelineKey, open, isOpening, active, stores, focusEvent } = options;
@@ -63,7 +62,7 @@ export function useReaderPlace(options: ReaderPlaceOptions): ReaderPlace {
   useSpokenArrivals({ rows: opened, list, isLive: around === undefined, active });
 
   const [scrolling] = useState(() => new ListScrolling());
-  const waiting = useRef<WaitingJump>(undefined);
+  const jumping = useJumping({ rows, around, kind, list, timeline, scrolling, focusEvent });
   useLayoutEffect(() => {
     if (!scroller.current || !list.current) return;
     scrolling.drawn({
@@ -77,13 +76,14 @@ export function useReaderPlace(options: ReaderPlaceOptions): ReaderPlace {
       askOlderPage: (trigger) => timeline.askOlderPage(trigger),
       askNewerPage: (trigger) => timeline.askNewerPage(trigger),
       returnToLive: () => timeline.jumpToPresent(),
-      jumpWaits: () => waiting.current !== undefined,
+      jumpWaits: jumping.waits,
       reported: reading.reported,
     });
+    jumping.drawn();
   });
   useLayoutEffect(() => () => scrolling.close(), [scrolling]);
 
-  const { jump, toPresent } = useJumping({ rows, around, kind, list, timeline, waiting, scrolling, focusEvent });
+  const { jump, toPresent } = jumping;
   const led = useLatest(async (eventId: EventId) => {
     if (kind === "Room" || (await timeline.loadBackTo(eventId))) jump(eventId);
   });
