@@ -60,6 +60,9 @@ function isAboutToWrite(asking: Element | undefined): boolean {
   return dialog !== undefined && dialog !== asking && field?.matches(TEXT_BOX) === true;
 }
 
+/** How much the reader has written, to be compared with what it was before. */
+export const writingsSoFar = (): number => writings;
+
 /** Whether the reader writes: the message box that has the keyboard holds words, or a card over it asks for some. */
 export function hasWordsInHand(): boolean {
   const field = document.activeElement;

@@ -8,7 +8,6 @@ import { type SpaceRights, useSpaceRights } from "../../common/controls/room-men
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../common/core/places/chosen-place-store.ts";
-import { isSamePlace } from "../../common/core/places/places.ts";
 import type { SpaceSummary } from "../../shared/core-port/rooms.ts";
 
 /** The space whose menu is open, and where. */
@@ -40,13 +39,12 @@ interface SpaceMenuProps {
   readonly core: Core;
   readonly open: OpenSpaceMenu;
   readonly chosenPlace: ChosenPlaceStore;
-  readonly showHome: () => void;
   readonly requests: RoomRequests;
   readonly onClose: () => void;
 }
 
 /** The menu of a space on the rail. It shows once the reader's rights are known. */
-export function SpaceMenu({ core, open, chosenPlace, showHome, requests, onClose }: SpaceMenuProps) {
+export function SpaceMenu({ core, open, chosenPlace, requests, onClose }: SpaceMenuProps) {
   const dialogs = useDialogLayer();
   const toast = useToast();
   const { space, anchor } = open;
@@ -54,9 +52,8 @@ export function SpaceMenu({ core, open, chosenPlace, showHome, requests, onClose
   const rights = useSpaceRights(core, spaceId);
 
   const leave = async (): Promise<void> => {
-    if (!(await askAndLeave(dialogs, toast, { kind: "Space", name }, () => core.leaveSpace(spaceId)))) return;
-    const shown = chosenPlace.snapshot()?.place;
-    if (shown && isSamePlace({ kind: "Space", spaceId }, shown)) showHome();
+    const hasLeft = await askAndLeave(dialogs, toast, { kind: "Space", name }, () => core.leaveSpace(spaceId));
+    if (hasLeft) chosenPlace.openAfterLeaving(spaceId);
   };
   const actions = {
     invite: () => requests.inviteToSpace(spaceId),

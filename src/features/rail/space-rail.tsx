@@ -15,12 +15,9 @@ import { STAND_IN } from "../../shared/bridge/stand-in.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { Place, Rail, SpaceSummary } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
-import { Logger } from "../../shared/log.ts";
 import { AddEntry, DirectMessageEntry, ExploreEntry, HomeEntry, RoomsEntry, SpaceEntry } from "./rail-entries.tsx";
 import { type OpenSpaceMenu, SpaceMenu } from "./space-menu.tsx";
 import styles from "./space-rail.module.css";
-
-const logger = new Logger("features/rail/space-rail");
 
 const HOME_KEY = "home";
 const ROOMS_KEY = "rooms";
@@ -34,33 +31,6 @@ function roomsEntryOf(
 ): Rail["rooms"] | undefined {
   const hasPlace = placementListsOf(placement).roomsServer !== undefined;
   return hasPlace && rail && rail.rooms.roomCount > 0 ? rail.rooms : undefined;
-}
-
-/** Goes to a place on the room last open in it. Never fails. */
-async function showPlace(chosenPlace: ChosenPlaceStore, place: Place): Promise<void> {
-  try {
-    await chosenPlace.choosePlace(place);
-  } catch (error) {
-    logger.warn("the place shown could not be kept", { place, error });
-  }
-}
-
-/** Opens a conversation, with the thread in which something waits there. */
-async function showConversation(
-  chosenPlace: ChosenPlaceStore,
-  opener: RoomOpener,
-  roomId: RoomId,
-  threadRootId: EventId | undefined,
-): Promise<void> {
-  if (threadRootId !== undefined) {
-    await opener.openThread({ roomId, threadRootId });
-    return;
-  }
-  try {
-    await chosenPlace.chooseRoomIn(HOME, roomId);
-  } catch (error) {
-    logger.warn("the direct message opened could not be kept", { roomId, error });
-  }
 }
 
 interface SpaceRailProps {
@@ -111,9 +81,12 @@ export function SpaceRail({ core, chosenPlace, opener, requests, explore }: Spac
   const keptFocus = useKeptFocus();
   const actions = useMemo(
     () => ({
-      showPlace: (place: Place) => void showPlace(chosenPlace, place),
-      showConversation: (roomId: RoomId, threadRootId: EventId | undefined) =>
-        void showConversation(chosenPlace, opener, roomId, threadRootId),
+      showPlace: (place: Place) => chosenPlace.choosePlace(place),
+      /** Opens a conversation, with the thread in which something waits there. */
+      showConversation: (roomId: RoomId, threadRootId: EventId | undefined) => {
+        if (threadRootId === undefined) chosenPlace.chooseRoomIn(HOME, roomId);
+        else void opener.openThread({ roomId, threadRootId });
+      },
       openMenu: (space: SpaceSummary, point: WindowPoint) => setMenu({ space, anchor: { kind: "Point", ...point } }),
     }),
     [chosenPlace, opener],
@@ -168,7 +141,6 @@ export function SpaceRail({ core, chosenPlace, opener, requests, explore }: Spac
           core={core}
           open={menu}
           chosenPlace={chosenPlace}
-          showHome={() => actions.showPlace(HOME)}
           requests={requests}
           onClose={() => setMenu(undefined)}
         />

@@ -1,4 +1,4 @@
-import type { ChosenPlace } from "../../common/core/places/chosen-place-store.ts";
+import type { ChosenPlace } from "../../common/core/places/open-room.ts";
 
 type ContentKind = "Explore" | "None" | "Room" | "Friends" | "EmptyPlace";
 

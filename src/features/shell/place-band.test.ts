@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { ChosenPlace } from "../../common/core/places/chosen-place-store.ts";
 import { ExploreShown } from "../../common/core/places/explore-shown.ts";
+import type { ChosenPlace } from "../../common/core/places/open-room.ts";
 import { ValueStore } from "../../common/core/value-store.ts";
 import { space } from "../../testing/records.ts";
 import { contentOf } from "./content-kind.ts";

@@ -1,6 +1,7 @@
 import type { Core } from "../../common/core/core.ts";
-import type { ChosenPlace, ChosenPlaceStore } from "../../common/core/places/chosen-place-store.ts";
+import type { ChosenPlaceStore } from "../../common/core/places/chosen-place-store.ts";
 import type { ExploreShown } from "../../common/core/places/explore-shown.ts";
+import type { ChosenPlace } from "../../common/core/places/open-room.ts";
 import { listTitleOf } from "../../common/core/places/places.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import { useStore } from "../../common/core/use-store.ts";

@@ -6,25 +6,17 @@ import type { RememberedPlaces } from "../page-records.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { Subscribers } from "../subscribers.ts";
 import { ExploreShown } from "./explore-shown.ts";
-import { HOME, roomOf, withoutRoom, withRoom } from "./places.ts";
+import { type ChosenPlace, lastOpenIn, openRoom, type Whereabouts } from "./open-room.ts";
+import { HOME, isSamePlace, roomOf, withoutRoom, withRoom } from "./places.ts";
+import { roomListsOf } from "./room-lists.ts";
 
 const logger = new Logger("common/core/places/chosen-place-store");
-
-/** Where the reader is: a place, and the room open in it, if any. */
-export interface ChosenPlace {
-  readonly place: Place;
-  readonly roomId?: RoomId;
-  /** The room was open already when the reader chose it in the list: they look for its messages. */
-  readonly isAgain?: boolean;
-  /** The reader came to the place, where the room was open last. */
-  readonly isLastOpen?: boolean;
-}
 
 const FIRST_RUN: RememberedPlaces = { shown: HOME, spaceRooms: new Map() };
 
 /**
- * The place that the workspace shows and the room chosen in it; none until the remembered places are read. Every choice
- * shows at once and stands, also when the core can't keep it: then the call fails with the core's error.
+ * The place that the workspace shows and the room open in it, as `openRoom` decides it; none until the remembered places
+ * are read. Every choice shows at once and stands, also when the core can't keep it.
  */
 export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> {
   readonly #core: Core;
@@ -35,7 +27,10 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
     (arrived) => this.#readRemembered(arrived),
     (places) => {
       const since = this.#remembered;
-      if (!since) return this.#take(places);
+      if (!since) {
+        const roomId = roomOf(places, places.shown);
+        return this.#show({ place: places.shown, ...(roomId !== undefined && { roomId }) }, places);
+      }
       // What was chosen before they arrived is newer than they are.
       this.#remembered = { ...places, ...since, spaceRooms: new Map([...places.spaceRooms, ...since.spaceRooms]) };
     },
@@ -53,44 +48,75 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
 
   readonly snapshot = (): ChosenPlace | undefined => this.#chosen;
 
-  /** Goes to a place, and there to the room last open in it. */
-  async choosePlace(place: Place): Promise<void> {
-    this.#take({ ...this.#places(), shown: place }, { isLastOpen: true });
-    await this.#core.rememberPlace(place);
+  /** Goes to a place, and there to the room last open in it, else to its first. */
+  choosePlace(place: Place): void {
+    this.#choose(lastOpenIn(this.#places(), place));
   }
 
   /** Opens a room in the place shown. */
-  async chooseRoom(roomId: RoomId): Promise<void> {
-    const { shown } = this.#places();
-    this.#take(withRoom(this.#places(), shown, roomId), this.#chosen?.roomId === roomId ? { isAgain: true } : {});
-    await this.#core.rememberRoom(shown, roomId);
+  chooseRoom(roomId: RoomId): void {
+    const isAgain = this.#chosen?.roomId === roomId;
+    this.#choose({ place: this.#places().shown, roomId, ...(isAgain && { isAgain }) });
   }
 
-  /** Goes to a place and opens a room there, as one choice. */
-  async chooseRoomIn(place: Place, roomId: RoomId): Promise<void> {
-    this.#take(withRoom({ ...this.#places(), shown: place }, place, roomId));
-    await this.#core.rememberPlace(place);
-    await this.#core.rememberRoom(place, roomId);
+  /** Goes to a place and opens a room there. */
+  chooseRoomIn(place: Place, roomId: RoomId): void {
+    this.#choose({ place, roomId });
   }
 
-  /** Leaves the place shown without an open room. Only for Home does the core remember that. */
+  /** Closes the open room: on Home the Friends page shows, elsewhere the first of the other rooms opens. */
   dropRoom(): void {
-    const { shown } = this.#places();
-    this.#take(withoutRoom(this.#places(), shown));
-    if (shown.kind !== "Home") return;
-    this.#core.forgetHomeRoom().catch((error) => logger.warn("Home's room could not be forgotten", { error }));
+    const left = this.#chosen?.roomId;
+    this.#choose({ place: this.#places().shown, ...(left !== undefined && { left }) });
+  }
+
+  /** Moves on from a room or space that the reader has left, if they still see it. */
+  openAfterLeaving(left: RoomId): void {
+    if (!this.#chosen || this.explore.snapshot()) return;
+    const { place, roomId } = this.#chosen;
+    if (roomId === left) this.dropRoom();
+    else if (place.kind === "Space" && place.spaceId === left) this.choosePlace(HOME);
+  }
+
+  /** Decides anew which room is open: the lists have changed, or the core has told what they lack. */
+  decideAgain(whereabouts?: Whereabouts): void {
+    if (!this.#chosen) return;
+    const chosen = openRoom(roomListsOf(this.#core), this.#chosen, this.#places(), whereabouts);
+    if (chosen !== this.#chosen) this.#open(chosen);
   }
 
   #places(): RememberedPlaces {
     return this.#remembered ?? FIRST_RUN;
   }
 
-  #take(places: RememberedPlaces, how?: Pick<ChosenPlace, "isAgain" | "isLastOpen">): void {
-    const place = places.shown;
-    const roomId = roomOf(places, place);
-    this.#remembered = places;
-    this.#chosen = roomId === undefined ? { place } : { place, roomId, ...how };
+  #choose(choice: ChosenPlace): void {
+    this.#open(openRoom(roomListsOf(this.#core), choice, this.#places()));
+  }
+
+  #open(chosen: ChosenPlace): void {
+    const before = this.#remembered;
+    const { place, roomId } = chosen;
+    const places = { ...this.#places(), shown: place };
+    this.#show(chosen, roomId === undefined ? withoutRoom(places, place) : withRoom(places, place, roomId));
+    void this.#keep(chosen, before);
+  }
+
+  #show(chosen: ChosenPlace, remembered: RememberedPlaces): void {
+    this.#remembered = remembered;
+    this.#chosen = chosen;
     this.#subscribers.notify();
+  }
+
+  /** Has the next start open here. The core knows on which room a place opens by itself. */
+  async #keep({ place, roomId, isLed }: ChosenPlace, before: RememberedPlaces | undefined): Promise<void> {
+    const isKnown = before !== undefined && roomOf(before, place) === roomId;
+    try {
+      if (!before || !isSamePlace(before.shown, place)) await this.#core.rememberPlace(place);
+      if (roomId !== undefined && !(isLed && isKnown)) await this.#core.rememberRoom(place, roomId);
+      if (roomId === undefined && place.kind === "Home" && !isKnown) await this.#core.forgetHomeRoom();
+    } catch (error) {
+      logger.warn("what is open could not be remembered", { place, roomId, error });
+    }
   }
 
   #readRemembered(arrived: (places: RememberedPlaces) => void): () => void {

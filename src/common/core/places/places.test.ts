@@ -6,24 +6,22 @@ import { room, space } from "../../../testing/records.ts";
 import { OpeningRequests } from "../opening-requests.ts";
 import type { RememberedPlaces } from "../page-records.ts";
 import { ChosenPlaceStore } from "./chosen-place-store.ts";
-import { HOME, isOnHome, isSamePlace, listTitleOf, ROOMS, roomAfterLeaving, withoutRoom, withRoom } from "./places.ts";
-import { type Jump, placeOfListing, RoomOpener, type ThreadToOpen } from "./room-opener.ts";
+import { HOME, isSamePlace, listTitleOf, placeOfListing, ROOMS, withoutRoom, withRoom } from "./places.ts";
+import { type Jump, RoomOpener, type ThreadToOpen } from "./room-opener.ts";
 
 const pair = pairedCore();
 const inSpace = (spaceId: string): Place => ({ kind: "Space", spaceId });
 const listedIn = (spaceId: string): RoomListing => ({ isDirect: false, place: { spaceId, spaceName: spaceId } });
 
-test.each<[RoomListing | undefined, RoomsPlacement | undefined, boolean, Place | undefined]>([
-  [undefined, "DirectMessages", false, undefined],
-  [{ isDirect: true }, "Server", true, HOME],
-  [{ isDirect: false }, undefined, false, ROOMS],
-  [{ isDirect: false }, "Server", false, ROOMS],
-  [{ isDirect: false }, "DirectMessages", true, HOME],
-  [{ isDirect: false }, "HomeSection", true, HOME],
-  [listedIn("!s"), "HomeSection", false, inSpace("!s")],
-])("a room listed as %o under the placement %s", (listing, placement, onHome, place) => {
-  expect(isOnHome(listing, placement)).toBe(onHome);
-  if (listing) expect(placeOfListing(listing, placement)).toEqual(place);
+test.each<[RoomListing, RoomsPlacement | undefined, Place]>([
+  [{ isDirect: true }, "Server", HOME],
+  [{ isDirect: false }, undefined, ROOMS],
+  [{ isDirect: false }, "Server", ROOMS],
+  [{ isDirect: false }, "DirectMessages", HOME],
+  [{ isDirect: false }, "HomeSection", HOME],
+  [listedIn("!s"), "HomeSection", inSpace("!s")],
+])("a room listed as %o under the placement %s", (listing, placement, place) => {
+  expect(placeOfListing(listing, placement)).toEqual(place);
 });
 
 test("each place remembers its own room", () => {
@@ -46,7 +44,6 @@ test("each place remembers its own room", () => {
     false,
   ]);
   expect(listTitleOf(inSpace("!s"), undefined)).toBe("");
-  expect([roomAfterLeaving(["!a", "!b"], "!a"), roomAfterLeaving(["!a"], "!a")]).toEqual(["!b", undefined]);
 });
 
 test("the remembered places show, and each place opens with the room last chosen there", async () => {
@@ -56,15 +53,22 @@ test("the remembered places show, and each place opens with the room last chosen
   const chosen = new ChosenPlaceStore(core);
   chosen.subscribe(() => {});
   await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!a" }));
-  await chosen.chooseRoom("!b");
-  await chosen.choosePlace(HOME);
-  expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!h", isLastOpen: true });
+  chosen.chooseRoom("!b");
+  chosen.choosePlace(HOME);
+  expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!h", isLed: true });
   chosen.dropRoom();
-  expect(chosen.snapshot()).toEqual({ place: HOME });
-  await chosen.choosePlace(inSpace("!s"));
-  chosen.dropRoom();
-  expect(chosen.snapshot()).toEqual({ place: inSpace("!s") });
-  expect(host.requests.slice(1).map(({ method }) => method)).toEqual([
+  expect(chosen.snapshot()).toEqual({ place: HOME, left: "!h" });
+  chosen.choosePlace(inSpace("!s"));
+  expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!b", isLed: true });
+  chosen.openAfterLeaving("!h");
+  chosen.explore.show();
+  chosen.openAfterLeaving("!b");
+  expect(chosen.explore.snapshot()).toBe(true);
+  chosen.choosePlace(inSpace("!s"));
+  chosen.openAfterLeaving("!b");
+  expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), left: "!b" });
+  await core.rememberPlace(ROOMS); // What was sent before has arrived by then.
+  expect(host.requests.slice(1, -1).map(({ method }) => method)).toEqual([
     "rememberRoom",
     "rememberPlace",
     "forgetHomeRoom",
@@ -78,14 +82,15 @@ test("a choice made before the remembered places arrive stands, also when the co
   host.refuses("rememberPlace", "Store");
   const chosen = new ChosenPlaceStore(core);
   chosen.subscribe(() => {});
-  await expect(chosen.chooseRoomIn(inSpace("!s"), "!a")).rejects.toMatchObject({ kind: "Store" });
+  chosen.chooseRoomIn(inSpace("!s"), "!a");
+  await vi.waitFor(() => expect(pair.logged.map(({ level }) => level)).toContain("warn"));
   (await reading).answer({ shown: HOME, spaceRooms: { "!s": "!old", "!t": "!b" } });
   await core.rememberRoom(HOME, "!x").catch(() => {}); // The answer before it has arrived by then.
   expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!a" });
   expect(host.sent("rememberRoom")).toEqual([[HOME, "!x"]]);
   // The other places have not forgotten their rooms.
-  await chosen.choosePlace(inSpace("!t")).catch(() => {});
-  expect(chosen.snapshot()).toEqual({ place: inSpace("!t"), roomId: "!b", isLastOpen: true });
+  chosen.choosePlace(inSpace("!t"));
+  expect(chosen.snapshot()).toEqual({ place: inSpace("!t"), roomId: "!b", isLed: true });
 });
 
 test("remembered places that can't be read are those of a first run", async () => {
@@ -142,7 +147,7 @@ test("a room that several places list opens in the one that is shown", async () 
   const chosen = new ChosenPlaceStore(core);
   const opener = new RoomOpener(core, chosen, new OpeningRequests<Jump>(), new OpeningRequests<ThreadToOpen>());
   for (const { spaceId } of spaces.toReversed()) {
-    await chosen.choosePlace(inSpace(spaceId));
+    chosen.choosePlace(inSpace(spaceId));
     expect(await opener.open("!a", "$message")).toBe(true);
     expect(chosen.snapshot()?.place).toEqual(inSpace(spaceId));
   }

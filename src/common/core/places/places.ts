@@ -1,7 +1,6 @@
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
-import type { Place, Rail, RoomListing, SpaceTree } from "../../../shared/core-port/rooms.ts";
+import type { Place, Rail, RoomListing } from "../../../shared/core-port/rooms.ts";
 import { type RoomsPlacement, SETTING_CHOICES } from "../../../shared/core-port/settings.ts";
-import type { Core } from "../core.ts";
 import type { RememberedPlaces } from "../page-records.ts";
 
 export const HOME: Place = { kind: "Home" };
@@ -9,7 +8,7 @@ export const ROOMS: Place = { kind: "Rooms" };
 const HOME_TITLE = "Home";
 export const ROOMS_SERVER_NAME = "Rooms";
 
-type RoomListName = "directMessages" | "conversations" | "roomsByName" | "roomsByActivity";
+export type RoomListName = "directMessages" | "conversations" | "roomsByName" | "roomsByActivity";
 
 /** The core's room lists that Home and the Rooms place show. */
 export interface PlacementLists {
@@ -31,7 +30,7 @@ export function placementListsOf(placement: RoomsPlacement | undefined): Placeme
   return PLACEMENT_LISTS[placement ?? SETTING_CHOICES.roomsPlacement[0]];
 }
 
-function homeListsOf({ homeDirect, homeRooms }: PlacementLists): readonly RoomListName[] {
+export function homeListsOf({ homeDirect, homeRooms }: PlacementLists): readonly RoomListName[] {
   return homeRooms === undefined ? [homeDirect] : [homeDirect, homeRooms];
 }
 
@@ -44,32 +43,10 @@ export function placeOfRoomsInNoSpace(placement: RoomsPlacement | undefined): Pl
   return placementListsOf(placement).roomsServer === undefined ? HOME : ROOMS;
 }
 
-/** Whether Home shows a room, given where the lists show it. */
-export function isOnHome(listing: RoomListing | undefined, placement: RoomsPlacement | undefined): boolean {
-  if (!listing) return false;
-  return listing.isDirect || (!listing.place && placeOfRoomsInNoSpace(placement).kind === "Home");
-}
-
-/** The rooms of a space in the order of its list. */
-function treeRoomIds({ rooms, categories }: SpaceTree): readonly RoomId[] {
-  return [rooms, ...categories.map((category) => category.rooms)].flat().map(({ roomId }) => roomId);
-}
-
-/** The rooms of a place in the order of its lists, as far as they are followed now. */
-export function placeRoomIds(core: Core, place: Place): readonly RoomId[] {
-  if (place.kind === "Space") {
-    const tree = core.spaceTree(place.spaceId).snapshot();
-    return tree ? treeRoomIds(tree) : [];
-  }
-  const lists =
-    place.kind === "Home"
-      ? homeListsOf(placementListsOf(core.setting("roomsPlacement").snapshot()))
-      : (["roomsByName"] as const);
-  return lists.flatMap((list) => core[list].snapshot().map(({ roomId }) => roomId));
-}
-
-export function roomAfterLeaving(roomIds: readonly RoomId[], left: RoomId | undefined): RoomId | undefined {
-  return roomIds.find((roomId) => roomId !== left);
+/** The place that shows a listed room. */
+export function placeOfListing({ place, isDirect }: RoomListing, placement: RoomsPlacement | undefined): Place {
+  if (place) return { kind: "Space", spaceId: place.spaceId };
+  return isDirect ? HOME : placeOfRoomsInNoSpace(placement);
 }
 
 /** The remembered places with the room as the one last open in the place. */

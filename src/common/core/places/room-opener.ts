@@ -1,12 +1,13 @@
 import type { EventId, RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
-import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
-import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
+import type { Place } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import type { OpeningRequests } from "../opening-requests.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
-import { HOME, placeOfRoomsInNoSpace, placeRoomIds, ROOMS } from "./places.ts";
+import { placeWith } from "./open-room.ts";
+import { HOME } from "./places.ts";
+import { askPlaceOf, roomListsOf } from "./room-lists.ts";
 import { stillShown, stillThere } from "./still-there.ts";
 
 const logger = new Logger("common/core/places/room-opener");
@@ -20,12 +21,6 @@ export interface Jump extends TimelineKey {
 export interface ThreadToOpen {
   readonly roomId: RoomId;
   readonly threadRootId: EventId;
-}
-
-/** The place that shows a listed room. */
-export function placeOfListing({ place, isDirect }: RoomListing, placement: RoomsPlacement | undefined): Place {
-  if (place) return { kind: "Space", spaceId: place.spaceId };
-  return isDirect ? HOME : placeOfRoomsInNoSpace(placement);
 }
 
 /**
@@ -88,33 +83,20 @@ export class RoomOpener {
   ): Promise<boolean> {
     const isStillShown = stillShown(this.#chosen);
     const told: Place | undefined = spaceId === undefined ? undefined : { kind: "Space", spaceId };
-    const place = this.#knownPlaceOf(roomId) ?? told ?? (await this.#askPlaceOf(roomId));
+    const known = placeWith(roomListsOf(this.#core), roomId, this.#chosen.snapshot()?.place ?? HOME);
+    const place = known ?? told ?? (await this.#askPlaceOf(roomId));
     if (!isStillShown() || !place) return false;
     this.#jumps.ask(jump);
     this.#threads.ask(thread);
     // A record of its own, by which the rail goes to the place though it may be the one shown already.
-    this.#chosen
-      .chooseRoomIn({ ...place }, roomId)
-      .catch((error) => logger.warn("the opened room could not be remembered", { roomId, error }));
+    this.#chosen.chooseRoomIn({ ...place }, roomId);
     return true;
-  }
-
-  /** The place whose list holds the room here, as it was read last. Where the shown one does, the reader stays there. */
-  #knownPlaceOf(roomId: RoomId): Place | undefined {
-    const spaces = this.#core.rail.snapshot()?.spaces ?? [];
-    const places = [
-      this.#chosen.snapshot()?.place ?? HOME,
-      HOME,
-      ROOMS,
-      ...spaces.map(({ spaceId }): Place => ({ kind: "Space", spaceId })),
-    ];
-    return places.find((place) => placeRoomIds(this.#core, place).includes(roomId));
   }
 
   async #askPlaceOf(roomId: RoomId): Promise<Place | undefined> {
     try {
-      const listing = await this.#core.roomPlace(roomId);
-      if (listing) return placeOfListing(listing, this.#core.setting("roomsPlacement").snapshot());
+      const place = await askPlaceOf(this.#core, roomId);
+      if (place) return place;
       logger.info("a room the lists hold nowhere stays closed", { roomId });
     } catch (error) {
       logger.warn("where the lists show a room could not be read", { roomId, error });

@@ -5,9 +5,6 @@ import { signedInUser } from "../../../common/core/signed-in-user.ts";
 import { timelineKeyOfState } from "../../../common/core/timeline/timeline-state.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { PageState, RoomToOpen } from "../../../shared/bridge/payloads.ts";
-import { Logger } from "../../../shared/log.ts";
-
-const logger = new Logger("composition/renderer/links/main-process-link");
 
 const FIELDS = ["desktopNotifications", "autoUpdates", "unreadTotal", "chosenRoomId", "openThreadRootId"] as const;
 
@@ -32,7 +29,8 @@ export class MainProcessLink {
       core.setting("desktopNotifications").subscribe(this.#report),
       core.setting("autoUpdates").subscribe(this.#report),
       bridge.onOpenRoom(({ roomId, eventId, threadRootId, spaceId }: RoomToOpen) => {
-        if (core.invitations.snapshot().some((room) => room.roomId === roomId)) this.#showInvitations();
+        // The room of an invitation can't be opened yet.
+        if (core.invitations.snapshot().some((room) => room.roomId === roomId)) page.chosenPlace.choosePlace(HOME);
         else if (threadRootId === undefined) void page.opener.open(roomId, eventId, spaceId);
         else void page.opener.openThread({ roomId, threadRootId }, spaceId);
       }),
@@ -43,13 +41,6 @@ export class MainProcessLink {
   close(): void {
     this.#stopSession?.();
     for (const stop of this.#stops) stop();
-  }
-
-  /** The room of an invitation can't be opened yet. */
-  #showInvitations(): void {
-    this.#page.chosenPlace
-      .choosePlace(HOME)
-      .catch((error) => logger.warn("the place of the invitations could not be remembered", { error }));
   }
 
   readonly #followSession = (): void => {

@@ -10,7 +10,6 @@ import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { Place } from "../../../shared/core-port/rooms.ts";
-import { Logger } from "../../../shared/log.ts";
 import { type OpenRowMenu, RowMenu } from "../menus/row-menu.tsx";
 import styles from "./channel-list.module.css";
 import { useConversationEnds } from "./conversation-ends.ts";
@@ -18,8 +17,6 @@ import { HomeList } from "./home-list.tsx";
 import { RoomsServerList } from "./rooms-server-list.tsx";
 import { SpaceList } from "./space-list.tsx";
 import { TitleRow } from "./title-row.tsx";
-
-const logger = new Logger("features/rooms/lists/channel-list");
 
 export interface ChannelListProps {
   readonly core: Core;
@@ -41,11 +38,7 @@ export function ChannelList({ core, chosenPlace, clock, system, requests, slots 
   const column = useMemo(
     () => ({
       presence: core.presence,
-      onChoose: (roomId: RoomId) => {
-        chosenPlace
-          .chooseRoom(roomId)
-          .catch((error) => logger.warn("the room chosen could not be kept", { roomId, error }));
-      },
+      onChoose: (roomId: RoomId) => chosenPlace.chooseRoom(roomId),
       onMenu: (room: RoomSummary, point: WindowPoint, row: TargetBox) =>
         setMenu({ room, anchor: { kind: "Point", ...point }, row, place: chosenPlace.snapshot()?.place }),
       onSettings: requests.openSettings,

@@ -5,7 +5,6 @@ import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import { openAfterLeaving } from "../menus/after-leaving.ts";
 import { closeConversation } from "../menus/close-conversation.ts";
 
 /** How conversations leave the lists. Both functions stay the same. */
@@ -17,7 +16,7 @@ export function useConversationEnds(
   const toast = useToast();
   const leaveGroup = async ({ roomId, displayName: name }: RoomSummary): Promise<void> => {
     if (await askAndLeave(dialogs, toast, { kind: "Group", name }, () => core.leaveRoom(roomId))) {
-      await openAfterLeaving(core, chosenPlace, roomId);
+      chosenPlace.openAfterLeaving(roomId);
     }
   };
   return {

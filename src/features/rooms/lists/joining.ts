@@ -49,10 +49,7 @@ export function useJoinableRows(
   const joinAndOpen = async (room: JoinableRoom): Promise<void> => {
     const isStillThere = stillThere(chosenPlace);
     if (!(await join(core, toast, room)) || !isStillThere()) return;
-    const { roomId } = room;
-    await chosenPlace
-      .chooseRoom(roomId)
-      .catch((error) => logger.warn("the joined channel could not be kept as chosen", { roomId, error }));
+    chosenPlace.chooseRoom(room.roomId);
   };
   const onJoin = useLatest((room: JoinableRoom): void => {
     const { roomId } = room;

@@ -3,7 +3,6 @@ import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
-import { openAfterLeaving } from "./after-leaving.ts";
 
 const logger = new Logger("features/rooms/menus/close-conversation");
 
@@ -18,6 +17,6 @@ export async function closeConversation(
     logger.warn("a direct message could not be closed", { roomId, error });
     toast({ kind: "Failure", text: "The direct message could not be closed." });
   });
-  await openAfterLeaving(core, chosenPlace, roomId);
+  chosenPlace.openAfterLeaving(roomId);
   await closed;
 }

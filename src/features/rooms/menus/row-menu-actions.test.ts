@@ -28,7 +28,7 @@ test.each<[RequestName, string, (actions: RowMenuActions) => void]>([
   const toasts: Toast[] = [];
   const place = {
     core: pair.core,
-    chosenPlace: { snapshot: () => undefined },
+    chosenPlace: { openAfterLeaving: () => {} },
     system: { copyText: async () => {} },
     clock: () => 0,
     room: conversation(person("Ada")),

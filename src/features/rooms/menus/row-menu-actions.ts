@@ -15,7 +15,6 @@ import type { System } from "../../../common/core/system.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { RoomMode } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
-import { openAfterLeaving } from "./after-leaving.ts";
 import { closeConversation } from "./close-conversation.ts";
 import { type MuteDuration, muteEndOf } from "./mute-durations.ts";
 import { pinRoom } from "./pin-room.ts";
@@ -116,6 +115,6 @@ async function send(toast: ShowToast, request: () => Promise<void>, wanted: stri
 async function leaveRoom({ core, chosenPlace, room, dialogs, toast }: RowMenuPlace): Promise<void> {
   const { roomId, displayName: name } = room;
   if (await askAndLeave(dialogs, toast, { kind: "Room", name }, () => core.leaveRoom(roomId))) {
-    await openAfterLeaving(core, chosenPlace, roomId);
+    chosenPlace.openAfterLeaving(roomId);
   }
 }

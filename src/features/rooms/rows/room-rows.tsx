@@ -3,7 +3,7 @@ import type { RovingFocus } from "../../../common/controls/focus/roving-focus.ts
 import { isConversation, type RoomDrawing } from "../../../common/controls/room-drawing.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
-import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
+import type { ChosenPlace } from "../../../common/core/places/open-room.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { conversationDot, conversationLine } from "./conversation-lines.ts";

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { drawnRows, useRowsInView } from "../../../common/controls/use-rows-in-view.ts";
-import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
+import type { ChosenPlace } from "../../../common/core/places/open-room.ts";
 import type { RowShape } from "./row-frame.tsx";
 
 /** Lists of up to so many rows are drawn whole. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { OpeningRequests } from "../../../common/core/opening-requests.ts";
-import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
+import type { ChosenPlace } from "../../../common/core/places/open-room.ts";
 import type { ThreadToOpen } from "../../../common/core/places/room-opener.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
 import { room } from "../../../testing/records.ts";

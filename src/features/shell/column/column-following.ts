@@ -1,5 +1,5 @@
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
-import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
+import type { ChosenPlace } from "../../../common/core/places/open-room.ts";
 import type { Jump, RoomOpener, ThreadToOpen } from "../../../common/core/places/room-opener.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";

@@ -7,7 +7,6 @@ import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-
 import { stillThere } from "../../../common/core/places/still-there.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { SpaceCategory } from "../../../shared/core-port/rooms.ts";
-import { Logger } from "../../../shared/log.ts";
 
 const CreateInSpaceDialog = lateView(
   async () => (await import("../../joining/create-in-space-dialog.tsx")).CreateInSpaceDialog,
@@ -15,8 +14,6 @@ const CreateInSpaceDialog = lateView(
 const JoinOrCreateDialog = lateView(
   async () => (await import("../../joining/join-or-create-dialog.tsx")).JoinOrCreateDialog,
 );
-
-const logger = new Logger("features/shell/hosts/joining-host");
 
 type AskedJoining =
   | { readonly kind: "JoinOrCreate"; readonly address?: string }
@@ -41,10 +38,7 @@ export interface JoiningRequest {
 function chooseLater(chosenPlace: ChosenPlaceStore, spaceId: SpaceId): (roomId: RoomId) => void {
   const isStillThere = stillThere(chosenPlace);
   return (roomId) => {
-    if (!isStillThere()) return;
-    chosenPlace
-      .chooseRoomIn({ kind: "Space", spaceId }, roomId)
-      .catch((error) => logger.warn("the channel made could not be kept as chosen", { roomId, error }));
+    if (isStillThere()) chosenPlace.chooseRoomIn({ kind: "Space", spaceId }, roomId);
   };
 }
 

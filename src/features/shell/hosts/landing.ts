@@ -3,7 +3,6 @@ import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { stillThere } from "../../../common/core/places/still-there.ts";
 import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
-import { chooseSpace } from "../workspace/choose-space.ts";
 
 /**
  * Taken when the reader joins or makes something, the function takes them there once that is done, by the rule of
@@ -16,7 +15,7 @@ export function landLater(
   const isStillThere = stillThere(chosenPlace);
   return async ({ roomId, isSpace }) => {
     if (!isStillThere()) return;
-    if (isSpace) await chooseSpace(chosenPlace, roomId as SpaceId);
+    if (isSpace) chosenPlace.choosePlace({ kind: "Space", spaceId: roomId as SpaceId });
     else await opener.open(roomId);
   };
 }

@@ -17,7 +17,6 @@ import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import type { RoomSummary, SwitchEntry } from "../../../shared/core-port/rooms.ts";
 import type { SettingsDialogProps } from "../../settings/settings-dialog.tsx";
 import { AccessibilityPreview } from "../../timeline/accessibility-preview.tsx";
-import { chooseSpace } from "../workspace/choose-space.ts";
 import { openReport } from "./report-opening.ts";
 
 const SettingsDialog = lateView(async () => (await import("../../settings/settings-dialog.tsx")).SettingsDialog);
@@ -62,8 +61,8 @@ export function SwitcherHost({ shown, switcher }: SwitcherHostProps) {
   const toast = useToast();
   const openRoomId = useStore(chosenPlace)?.roomId;
   if (!switcher.open) return null;
-  const goTo = (entry: OnPage<SwitchEntry>): Promise<unknown> => {
-    if (entry.kind === "Space") return chooseSpace(chosenPlace, entry.space.spaceId);
+  const goTo = async (entry: OnPage<SwitchEntry>): Promise<unknown> => {
+    if (entry.kind === "Space") return chosenPlace.choosePlace({ kind: "Space", spaceId: entry.space.spaceId });
     if (entry.kind === "Room") return opener.open(entry.room.roomId, undefined, entry.place?.spaceId);
     const { userId } = entry.person;
     const known = conversationWith(core, userId);

@@ -11,7 +11,6 @@ import { useStore } from "../../../common/core/use-store.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import { CoreError } from "../../../shared/core-error.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
-import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
 import type { InviteRequest } from "./invite-host.tsx";
 
 const RoomSettingsDialog = lateView(
@@ -109,7 +108,7 @@ export function RoomSettingsHost({
         }}
         onDeleted={(roomId) => {
           close(roomId);
-          void openAfterLeaving(core, chosenPlace, roomId);
+          chosenPlace.openAfterLeaving(roomId);
         }}
         onClose={() => close(asked.roomId)}
       />

@@ -8,7 +8,6 @@ import type { SpaceSummary } from "../../../shared/core-port/rooms.ts";
 import type { PersonVerifying } from "../../encryption/use-person-verifying.ts";
 import type { ModViewTarget } from "../../moderation/mod-view-column.tsx";
 import type { PeopleLayerState } from "../../profiles/people-layer.tsx";
-import { chooseSpace } from "../workspace/choose-space.ts";
 
 /** What opens the views of people. It stays the same for the workspace's life. */
 export interface PeopleOperations {
@@ -82,7 +81,7 @@ export function usePeopleLayer(
           setCard(undefined);
           setFullProfile(person);
         },
-        chooseSpace: (spaceId) => void chooseSpace(chosenPlace, spaceId),
+        chooseSpace: (spaceId) => chosenPlace.choosePlace({ kind: "Space", spaceId }),
         editOwnProfile: () => editOwn({ stylesOpen: true }),
         setStatus: () => {
           setCard(undefined);

@@ -6,7 +6,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { PageStores } from "../../../common/core/page-stores.ts";
 import type { MemberListStore } from "../../../common/core/people/member-list-store.ts";
-import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
+import type { ChosenPlace } from "../../../common/core/places/open-room.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useCallback, useEffect, useMemo, useState } from "react";
+import { memo, type ReactNode, useCallback, useMemo } from "react";
 import { lateView } from "../../../common/controls/late-view.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
@@ -7,14 +7,12 @@ import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { PageStores } from "../../../common/core/page-stores.ts";
 import type { MemberListStore } from "../../../common/core/people/member-list-store.ts";
-import type { ChosenPlace, ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
-import { isSamePlace } from "../../../common/core/places/places.ts";
 import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import { FriendsPage } from "../../friends/friends-page.tsx";
-import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
 import { useSearchFieldState } from "../../search/field/use-search-field-state.ts";
 import { useSearchRun, useSearchSort } from "../../search/results/use-search-run.ts";
 import type { PlaybackStore } from "../../timeline/players/playback-store.ts";
@@ -27,8 +25,6 @@ import { CaughtFocus } from "../room/caught-focus.tsx";
 import { RoomContent } from "../room/room-content.tsx";
 import styles from "./content-area.module.css";
 import { EmptyPlace } from "./empty-place.tsx";
-import { HomeOpening } from "./home-opening.ts";
-import { PlacementFollowing } from "./placement-following.ts";
 
 const ExplorePage = lateView(async () => (await import("../../joining/explore-page.tsx")).ExplorePage);
 
@@ -59,8 +55,6 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   const { core, chosenPlace, columns, explore, requests, people, profileHost, notices, toList } = props;
   const exploreShown = useStore(explore);
   const chosen = useStore(chosenPlace);
-  const [lastOpen, setLastOpen] = useState<ChosenPlace>();
-  if (chosen?.roomId !== undefined && chosen !== lastOpen) setLastOpen(chosen);
   const toast = useToast();
   // The search outlives a change of the room.
   const field = useSearchFieldState();
@@ -69,12 +63,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   const asked = useMemo(() => held && { origin: held.origin, query: held.query, sort: sort.sort }, [held, sort.sort]);
   const searchRun = useSearchRun(core, asked);
   useFieldEmptying(chosenPlace, columns.column, field.empty);
-  useEffect(() => new HomeOpening(core, chosenPlace).start(), [core, chosenPlace]);
-  useEffect(() => new PlacementFollowing(core, chosenPlace).start(), [core, chosenPlace]);
-  const afterLeaving = useCallback(
-    (roomId: RoomId) => void openAfterLeaving(core, chosenPlace, roomId),
-    [core, chosenPlace],
-  );
+  const afterLeaving = useCallback((roomId: RoomId) => chosenPlace.openAfterLeaving(roomId), [chosenPlace]);
   const friendActions = useMemo(
     () => ({
       openMenu: people.openProfileMenu,
@@ -117,13 +106,12 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
       />
     );
   }
-  const left = chosen && lastOpen && isSamePlace(chosen.place, lastOpen.place) ? lastOpen.roomId : undefined;
   return (
     <div className={styles.noRoom}>
       <div>{notices}</div>
       {chosen && (
         <EmptyPlace
-          {...{ core, chosenPlace, left, toList }}
+          {...{ core, chosenPlace, toList }}
           leftTexts={props.composing.leftTexts}
           place={chosen.place}
           onCreateChannel={requests.createChannel}

@@ -6,32 +6,31 @@ import { useAddRoomsRight } from "../../../common/controls/room-menus/room-right
 import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { isSamePlace, listTitleOf } from "../../../common/core/places/places.ts";
+import { roomListsOf } from "../../../common/core/places/room-lists.ts";
 import type { LeftTexts } from "../../../common/core/timeline/left-texts.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
+import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { Place } from "../../../shared/core-port/rooms.ts";
 import { EarlyBox } from "../../composer/early-box.tsx";
 import { CaughtFocus } from "../room/caught-focus.tsx";
 import { useTypingAnywhere } from "../room/use-typing-anywhere.ts";
 import styles from "./empty-place.module.css";
-import { listOf, useFirstChannel } from "./use-first-channel.ts";
 
 interface EmptyPlaceProps {
   readonly core: Core;
   readonly chosenPlace: ChosenPlaceStore;
   readonly leftTexts: LeftTexts;
   readonly place: Place;
-  /** The room that the reader has left there. */
-  readonly left: RoomId | undefined;
   readonly onCreateChannel: RoomRequests["createChannel"];
   readonly toList: () => void;
 }
 
-/** A place without an open room: it opens its first channel, or says that it has none and offers to make one. */
-export function EmptyPlace({ core, chosenPlace, leftTexts, place, left, onCreateChannel, toList }: EmptyPlaceProps) {
-  const hasNone = useFirstChannel(core, chosenPlace, place, left);
+/** A place without an open room: its list is still to come, or has none, and the reader is offered to make one. */
+export function EmptyPlace({ core, chosenPlace, leftTexts, place, onCreateChannel, toList }: EmptyPlaceProps) {
   const rail = useStore(core.rail);
-  const list = useStore(listOf(core, place));
+  const list = useStore<unknown>(place.kind === "Space" ? core.spaceTree(place.spaceId) : core.roomsByName);
+  // Its first channel would be open.
+  const hasNone = roomListsOf(core).roomsOf(place) !== undefined;
   const box = useRef<RichTextEditorHandle>(null);
   useTypingAnywhere(
     () => !hasNone,

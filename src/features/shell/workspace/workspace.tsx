@@ -7,6 +7,7 @@ import type { PresenceHost, ProfileHost } from "../../../common/controls/people/
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import { loadModulesAhead } from "../../../common/core/late-module.ts";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
+import { ListFollowing } from "../../../common/core/places/list-following.ts";
 import { hasHadInput } from "../../../common/core/reader-input.ts";
 import { useStorePart } from "../../../common/core/use-store.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
@@ -25,7 +26,6 @@ import { type PeopleOperations, usePeopleLayer } from "../people/use-people-laye
 import type { Surroundings } from "../surroundings.ts";
 import { UserPanel } from "../user-panel/user-panel.tsx";
 import { ContentArea } from "./content-area.tsx";
-import { MovingOn } from "./moving-on.ts";
 import { NoticesHost, NoticesPlace } from "./notices.tsx";
 import { RailAndList } from "./rail-and-list.tsx";
 import { useReaderDialogs } from "./use-reader-dialogs.ts";
@@ -64,6 +64,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const [noticesHost] = useState(() => new NoticesHost());
   const [notices] = useState(<NoticesPlace host={noticesHost} />);
   useEffect(() => void loadModulesAhead(), []);
+  useEffect(() => new ListFollowing(core, chosenPlace).start(), [core, chosenPlace]);
   // What the window was left with stands until the place is known too: without that there would be nothing to see.
   const hasPlace = useStorePart(chosenPlace, (chosen) => chosen !== undefined);
   const isCovered = readerDialogs.settingsOpen || dialogs.settings.asked !== undefined;
@@ -104,7 +105,6 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
           />
         </div>
       </WorkspaceGrid>
-      <MovingOn core={core} chosenPlace={chosenPlace} />
       {createPortal(
         <NoticeBar core={core} encryption={encryption} lead={<UpdateNotice updates={updates} />} />,
         noticesHost.element,

@@ -1,0 +1,91 @@
+import { Logger } from "../../../shared/log.ts";
+import type { Core } from "../core.ts";
+import type { ReadableStore, Remover } from "../readable-store.ts";
+import { hasWordsInHand, writingsSoFar } from "../reader-input.ts";
+import type { ChosenPlaceStore } from "./chosen-place-store.ts";
+import { type ChosenPlace, isMissing } from "./open-room.ts";
+import { HOME } from "./places.ts";
+import { askPlaceNow, askPlaceOf, isListPresent, listStoresOf, roomListsOf } from "./room-lists.ts";
+
+const logger = new Logger("common/core/places/list-following");
+
+/** Has the open room keep up with the lists, and asks the core for the whereabouts of one that they lack. */
+export class ListFollowing {
+  readonly #core: Core;
+  readonly #chosenPlace: ChosenPlaceStore;
+  readonly #followed = new Map<ReadableStore<unknown>, Remover>();
+  #chosen: ChosenPlace | undefined;
+  /** The reader asked for the open room, or has found it in its list. */
+  #isSought = false;
+  /** How much the reader had written when the room opened. */
+  #writings = 0;
+  /** The choice whose whereabouts the core is being asked for. */
+  #asked: ChosenPlace | undefined;
+
+  constructor(core: Core, chosenPlace: ChosenPlaceStore) {
+    this.#core = core;
+    this.#chosenPlace = chosenPlace;
+  }
+
+  /** Gives what stops it. */
+  start(): Remover {
+    const stop = this.#chosenPlace.subscribe(this.#look);
+    this.#look();
+    return () => {
+      stop();
+      for (const end of this.#followed.values()) end();
+      this.#followed.clear();
+      this.#chosen = undefined;
+    };
+  }
+
+  readonly #look = (): void => {
+    const chosen = this.#chosenPlace.snapshot();
+    this.#follow([
+      this.#core.setting("roomsPlacement"),
+      this.#core.rail,
+      ...listStoresOf(this.#core, chosen?.place ?? HOME),
+    ]);
+    if (chosen !== this.#chosen) {
+      this.#chosen = chosen;
+      this.#isSought = !chosen?.isLed;
+      this.#writings = writingsSoFar();
+    }
+    // Whoever explores is led nowhere: what lies under that is looked at again when they come back to it.
+    if (!chosen || this.#chosenPlace.explore.snapshot()) return;
+    this.#chosenPlace.decideAgain();
+    // Where that led elsewhere, it was looked at already.
+    if (chosen !== this.#chosen) return;
+    if (!isMissing(roomListsOf(this.#core), chosen)) this.#isSought ||= isListPresent(this.#core, chosen.place);
+    else if (chosen !== this.#asked) void this.#find(chosen);
+  };
+
+  #follow(lists: readonly ReadableStore<unknown>[]): void {
+    for (const list of lists) if (!this.#followed.has(list)) this.#followed.set(list, list.subscribe(this.#look));
+    for (const [list, stop] of this.#followed) {
+      if (lists.includes(list)) continue;
+      this.#followed.delete(list);
+      stop();
+    }
+  }
+
+  async #find(chosen: ChosenPlace): Promise<void> {
+    const { place, roomId } = chosen;
+    this.#asked = chosen;
+    try {
+      const [room, shownIn] = await Promise.all([
+        roomId === undefined ? undefined : askPlaceOf(this.#core, roomId),
+        askPlaceNow(this.#core, place),
+      ]);
+      if (chosen !== this.#chosen || this.#chosenPlace.explore.snapshot()) return;
+      const isSought = this.#isSought;
+      // Other words may be a draft that stood in the box before the reader came.
+      const isWriting = hasWordsInHand() && (isSought || writingsSoFar() > this.#writings);
+      this.#chosenPlace.decideAgain({ room, place: shownIn, isSought, isWriting });
+    } catch (error) {
+      logger.warn("the whereabouts of the open room could not be read", { place, roomId, error });
+    } finally {
+      if (chosen === this.#asked) this.#asked = undefined;
+    }
+  }
+}
