@@ -24,7 +24,10 @@ rc_reports: ${UNLIMITED}
 rc_user_directory: ${UNLIMITED}
 `;
 
-/** The server's own settings. */
+/**
+ * The server's own settings. Its first upkeep goes without pauses: with them the directory of people would be empty for a
+ * moment some ten seconds after the start, while a test looks for somebody.
+ */
 export function configuration(folder: string, port: number, limits: HomeserverLimits): string {
   return `server_name: talvero.test
 public_baseurl: http://127.0.0.1:${port}/
@@ -47,6 +50,7 @@ max_upload_size: 50M
 url_preview_enabled: false
 user_directory: { enabled: true, search_all_users: true }
 presence: { enabled: true }
+background_updates: { sleep_enabled: false }
 allow_public_rooms_without_auth: true
 app_service_config_files: ["${folder}/chronicle.yaml"]
 rc_registration: ${UNLIMITED}

@@ -25,14 +25,8 @@ async function joinByLink(page: Page, link: string): Promise<void> {
 
 /** Invites somebody with the open dialogue. "Sent" says that they can come to the channel and to its space. */
 async function invite(page: Page, name: string): Promise<void> {
-  const search = page.getByRole("textbox", { name: "Search for friends" });
+  await page.getByRole("textbox", { name: "Search for friends" }).fill(name);
   const row = dialog(page).getByRole("listitem", { name });
-  // In one run of a dozen the second name brought nobody for half a minute. Whoever types it waits less, and types it again.
-  for (let tries = 0; tries < 4 && (await row.count()) === 0; tries += 1) {
-    await search.fill("");
-    await search.fill(name);
-    await row.waitFor({ timeout: 15_000 }).catch(() => undefined);
-  }
   await row.getByRole("button", { name: "Invite" }).click();
   await row.getByRole("button", { name: "Sent" }).waitFor(WAITS);
 }
