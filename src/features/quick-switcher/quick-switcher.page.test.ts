@@ -4,6 +4,7 @@ import type { SwitchEntry, SwitchResults } from "../../shared/core-port/rooms.ts
 import { builtPages } from "../../testing/built-page.ts";
 import { person } from "../../testing/records.ts";
 import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { StubBridge } from "../../testing/stub-bridge.ts";
 import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
@@ -52,6 +53,17 @@ test("a few letters lead to a person, whatever comes late", async () => {
   expect(await switcherOf(page).count()).toBe(0);
   expect(core.sent("switchResults")).toEqual([["l"], ["le"]]);
   expect(core.sent("searchPeople")).toEqual([["le", undefined]]);
+});
+
+test("the room of a clicked notification opens in front of the quick switcher, and takes what is typed", async () => {
+  const bridge = new StubBridge();
+  const page = await openPage(accountWith(), { bridge });
+  await chosenRoom(page).waitFor();
+  await page.keyboard.press("Control+k");
+  await switcherOf(page).waitFor();
+  await bridge.tells("onOpenRoom", { roomId: conversations.jonas.roomId });
+  await page.getByRole("textbox", { name: "Message @Jonas Weber" }).and(page.locator(":focus")).waitFor();
+  expect(await switcherOf(page).count()).toBe(0);
 });
 
 test("Enter opens what was typed last, also before its answer is there, and nothing for an input method", async () => {

@@ -32,12 +32,16 @@ interface OpenDialog {
   readonly close: () => void;
 }
 
+type Notifications = Pick<PageBridge, "onOpenRoom">;
+
 interface CombosHostProps {
   readonly combos: OpenDialog;
   readonly platform: DesktopPlatform;
+  readonly notifications: Notifications;
 }
 
-export function CombosHost({ combos, platform }: CombosHostProps) {
+export function CombosHost({ combos, platform, notifications }: CombosHostProps) {
+  useGivingWay(notifications, combos.open, combos.close);
   return combos.open && <KeyboardCombosDialog platform={platform} onClose={combos.close} />;
 }
 
@@ -54,10 +58,12 @@ interface SwitcherHostProps {
     readonly opener: RoomOpener;
   };
   readonly switcher: OpenDialog;
+  readonly notifications: Notifications;
 }
 
-export function SwitcherHost({ shown, switcher }: SwitcherHostProps) {
+export function SwitcherHost({ shown, switcher, notifications }: SwitcherHostProps) {
   const { core, chosenPlace, opener } = shown;
+  useGivingWay(notifications, switcher.open, switcher.close);
   const toast = useToast();
   const openRoomId = useStore(chosenPlace)?.roomId;
   if (!switcher.open) return null;
@@ -89,7 +95,7 @@ interface SettingsHostProps {
   };
   readonly seeds: OpeningRequests<BoxSeed>;
   readonly opener: RoomOpener;
-  readonly notifications: Pick<PageBridge, "onOpenRoom">;
+  readonly notifications: Notifications;
   readonly open: boolean;
   readonly setOpen: (open: boolean) => void;
   readonly editOwnProfile: () => void;

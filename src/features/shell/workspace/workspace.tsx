@@ -118,8 +118,12 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
         notifications={props.notifications}
         shown={{ core, chosenPlace, system, opener }}
       />
-      <SwitcherHost shown={{ core, chosenPlace, opener }} switcher={readerDialogs.switcher} />
-      <CombosHost combos={readerDialogs.combos} platform={platform} />
+      <SwitcherHost
+        shown={{ core, chosenPlace, opener }}
+        switcher={readerDialogs.switcher}
+        notifications={props.notifications}
+      />
+      <CombosHost combos={readerDialogs.combos} platform={platform} notifications={props.notifications} />
       <SettingsHost
         shown={{
           ...{ core, platform, settings, system, clock, updates },
