@@ -1,6 +1,7 @@
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { NotedEvent, RoomAttention } from "../attention/room-attention.ts";
+import type { NotedEvent } from "../attention/noting.ts";
+import type { RoomAttention } from "../attention/room-attention.ts";
 import { hasReceipt } from "../attention/unread.ts";
 import { messageLineOf } from "../events/message-content.ts";
 import { viewRoom } from "../events/room-view.ts";

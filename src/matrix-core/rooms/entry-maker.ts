@@ -107,7 +107,7 @@ export function openEntryMaker(
     derive(changes) {
       const isTold = changes.accountData.includes("m.direct");
       running = begin(isTold ? directRooms(rooms.accountData(0, "m.direct")) : direct);
-      const again = new Set([...differing(direct, running.direct), ...attention.changedRooms(changes)]);
+      const again = new Set([...differing(direct, running.direct), ...attention.changedRooms()]);
       for (const change of changes.rooms.values()) if (!again.has(change.roomId)) update(change);
       for (const roomId of again) rebuild(roomId);
     },

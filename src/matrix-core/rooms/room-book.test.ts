@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { watchAttention } from "../attention/room-attention.ts";
-import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
+import type { BareEvent, Content, MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
-import { ChangeFeed, changesOf } from "../session/changes.ts";
+import { ChangeFeed } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
@@ -368,23 +368,38 @@ test("votes, the end of a poll and a request to verify somebody are no messages 
   expect(summary()).toMatchObject({ isUnread: true, unreadMessages: 1 });
 });
 
-test("a step that is taken back leaves the rooms as they were, and comes through whole the next time", async () => {
-  const { book, sync, context, summary } = account();
-  await sync({ summary: counts(2, ADA), state: { events: [member(KIM), member(ADA, "Ada")] } });
-  const stop = context.changes.derive(() => {
-    throw new Error("the disk is full");
-  });
-  const answer = { timeline: { events: [say("hello")] } };
-  await expect(sync(answer, direct(ADA))).rejects.toThrow("the disk is full");
-  expect(summary()).toMatchObject({ isDm: false, unreadMessages: 0 });
-  stop();
-  // Another one can get through before the homeserver tells the same again.
-  context.changes.step(context.database, () => changesOf());
-  await sync(answer, direct(ADA));
-  expect(summary()).toMatchObject({ isDm: true, unreadMessages: 1 });
-  const again = openRoomBook(context, watchAttention(context));
-  expect([...again.entries]).toEqual([...book.entries]);
+const settings = (type: string, content: object): Partial<SyncAnswer> => ({
+  account_data: { events: [{ type, content: content as Content }] },
 });
+test.each<[string, Partial<SyncAnswer>, object]>([
+  ["a conversation", direct(ADA), { isDm: true, unreadMessages: 1 }],
+  [
+    "a mute",
+    settings("m.push_rules", { global: { override: [{ rule_id: ROOM, enabled: true, actions: [] }] } }),
+    { isMuted: true },
+  ],
+  ["who is ignored", settings("m.ignored_user_list", { ignored_users: { [ADA]: {} } }), { unreadMessages: 0 }],
+])(
+  "a step that is taken back leaves the rooms as they were, and comes through whole later: %s",
+  async (_, data, there) => {
+    const { book, sync, context, summary } = account();
+    await sync({ summary: counts(2, ADA), state: { events: [member(KIM), member(ADA, "Ada")] } });
+    const before = summary();
+    const stop = context.changes.derive(() => {
+      throw new Error("the disk is full");
+    });
+    const answer = { timeline: { events: [say("hello")] } };
+    await expect(sync(answer, data)).rejects.toThrow("the disk is full");
+    expect(summary()).toBe(before);
+    stop();
+    // Another one can get through before the homeserver tells the same again.
+    await sync(answer);
+    await sync({}, data);
+    expect(summary()).toMatchObject(there);
+    const again = openRoomBook(context, watchAttention(context));
+    expect([...again.entries]).toEqual([...book.entries]);
+  },
+);
 
 test("what the homeserver has yet to take shows at once, and no more after an end that came before", async () => {
   const { sync, summary, context } = account();
