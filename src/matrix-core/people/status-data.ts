@@ -1,7 +1,11 @@
-import type { CustomStatus, StatusChoice } from "../../shared/core-port/people.ts";
+import type { CustomStatus, OwnStatus, PanelLine, StatusChoice } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, text } from "../matrix-event.ts";
 import { statusOfField } from "./custom-status.ts";
+import type { ServerFeatures } from "./server-features.ts";
+
+/** The reader's status on all their devices. */
+export const STATUS_DATA = "io.talvero.status";
 
 export const CHOICES: readonly StatusChoice[] = ["Online", "Idle", "DoNotDisturb", "Invisible"];
 
@@ -51,4 +55,37 @@ export function choiceIn(data: Content): StatusChoice {
 /** The custom status in force. */
 export function statusIn({ status, clears_at }: Content, now: number): CustomStatus | undefined {
   return (number(clears_at) ?? Number.POSITIVE_INFINITY) <= now ? undefined : statusOfField(status);
+}
+
+/** The status that others see, as far as the homeserver tells them. */
+export function effectiveIn(data: Content, isIdle: boolean): StatusChoice {
+  const choice = choiceIn(data);
+  return choice === "Online" && isIdle ? "Idle" : choice;
+}
+
+/** The status as its reader sees it. */
+export function ownStatusOf(
+  data: Content,
+  isIdle: boolean,
+  { presence, profileFields }: Pick<ServerFeatures, "presence" | "profileFields">,
+): OwnStatus {
+  const choice = choiceIn(data);
+  const effective = effectiveIn(data, isIdle);
+  const customStatus = statusIn(data, Date.now());
+  const isShown = presence || choice === "DoNotDisturb";
+  const panelLine: PanelLine = customStatus
+    ? { kind: "Custom", custom: customStatus }
+    : isShown
+      ? { kind: "Status", status: effective }
+      : { kind: "UserId" };
+  return present({
+    supported: presence,
+    choice,
+    effective,
+    panelDot: isShown ? effective : undefined,
+    panelLine,
+    canSetCustomStatus: presence || profileFields,
+    customStatus,
+    clearsAtMs: customStatus && number(data.clears_at),
+  });
 }
