@@ -15,7 +15,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { signedInAt } from "../session/signed-in-at.ts";
 import { Acting } from "./acting.ts";
 import type { EventSource } from "./event-source.ts";
-import { type History, roomHistory, threadHistory } from "./history.ts";
+import type { History } from "./history.ts";
 import { itemOf } from "./item-builder.ts";
 import type { ItemSources } from "./item-sources.ts";
 import { rowsOf } from "./layout.ts";
@@ -24,6 +24,8 @@ import { OpenTimeline } from "./open-timeline.ts";
 import type { OwnPolls } from "./own-polls.ts";
 import { type Reading, readUpTo } from "./reading.ts";
 import { RelationLookup } from "./relation-lookup.ts";
+import { roomHistory } from "./room-history.ts";
+import { threadHistory } from "./thread-history.ts";
 import { FIRST_ROWS, PAGE_EVENTS, TimelineRows } from "./timeline-rows.ts";
 import type { UnderWay } from "./under-way.ts";
 

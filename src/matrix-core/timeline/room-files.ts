@@ -9,8 +9,9 @@ import { writeWhole } from "../media/whole-file.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { EventSource } from "./event-source.ts";
-import { type History, roomHistory } from "./history.ts";
+import type { History } from "./history.ts";
 import { fileIn } from "./room-file.ts";
+import { roomHistory } from "./room-history.ts";
 
 const FILES_A_PAGE = 24;
 const EVENTS_A_PAGE = 100;

@@ -1,0 +1,205 @@
+import type { RoomView } from "../events/room-view.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { EventStore, Segment } from "../storage/event-store.ts";
+import type { EventSource } from "./event-source.ts";
+import { FIRST_EVENTS, type History, SMALL_GAP_PAGES } from "./history.ts";
+
+const FIRST_AROUND = 25;
+
+/** How many events the homeserver is asked for at once: that takes hardly longer than a few. */
+const FETCHED_EVENTS = 100;
+/** With fewer events before the loaded ones, the next are fetched ahead of the reader. */
+const EVENTS_AHEAD = 50;
+
+/** How the loaded events end. All but the present end with an event of their own. */
+type End =
+  /** With the room's newest event: the next ones join on. */
+  | { readonly is: "Present" }
+  /** Somewhere before the present, as the reader came to an older event from elsewhere. */
+  | { readonly is: "Earlier"; readonly eventId: string }
+  /** At a gap: the room goes on in a segment of its own until what lies between is loaded and joins the two. */
+  | { readonly is: "Gap"; readonly eventId: string }
+  /** Where those after it were let go of. */
+  | { readonly is: "Cut"; readonly eventId: string };
+
+/** A room's history: from its newest event, or around an older one. */
+export async function roomHistory(
+  { events }: Pick<SessionContext, "events">,
+  source: EventSource,
+  view: Pick<RoomView, "room" | "roomId">,
+  aroundEventId: string | undefined,
+): Promise<History> {
+  const history = new RoomHistory(events, source, view);
+  if (aroundEventId === undefined) history.beginAtPresent();
+  else await history.beginAround(aroundEventId);
+  return history;
+}
+
+class RoomHistory implements History {
+  readonly #events: EventStore;
+  readonly #source: EventSource;
+  readonly #room: number;
+  readonly #roomId: string;
+  /** The first loaded event, as positions move when segments join. None stands for the beginning of the live segment. */
+  #oldest: string | undefined;
+  #end: End = { is: "Present" };
+  /** The segment that new events joined by the last look. */
+  #liveSegment: number | undefined;
+  #fetching: Promise<void> | undefined;
+
+  constructor(events: EventStore, source: EventSource, { room, roomId }: Pick<RoomView, "room" | "roomId">) {
+    this.#events = events;
+    this.#source = source;
+    this.#room = room;
+    this.#roomId = roomId;
+  }
+
+  beginAtPresent(): void {
+    this.#end = { is: "Present" };
+    this.#liveSegment = this.#events.live(this.#room)?.segment;
+    this.#oldest =
+      this.#liveSegment === undefined ? undefined : this.#events.stepFrom(this.#room, this.#liveSegment, FIRST_EVENTS);
+  }
+
+  async beginAround(eventId: string): Promise<void> {
+    const { segment, position } = await this.#source.around(this.#roomId, eventId);
+    const step = (from: { readonly before: number } | { readonly after: number }): string =>
+      this.#events.stepFrom(this.#room, segment, FIRST_AROUND, from) ?? eventId;
+    this.#oldest = step({ before: position });
+    this.#end = { is: "Earlier", eventId: step({ after: position }) };
+  }
+
+  get isLive(): boolean {
+    return this.#end.is === "Present";
+  }
+
+  get isBehind(): boolean {
+    return this.#end.is === "Gap" || this.#end.is === "Cut";
+  }
+
+  get isComplete(): boolean {
+    const { segment, position } = this.#start();
+    if (segment === undefined) return true;
+    const isWhole = this.#events.segment(this.#room, segment)?.before === undefined;
+    return isWhole && (position === undefined || this.#isLast(segment, { before: position }));
+  }
+
+  ids(): readonly string[] {
+    this.#followPresent();
+    const { segment, position } = this.#start();
+    if (segment === undefined) return [];
+    const last = this.#end.is === "Present" ? undefined : this.#events.placeOf(this.#end.eventId)?.position;
+    return this.#events.idsBetween(this.#room, segment, position, last);
+  }
+
+  reachBack(count: number): boolean {
+    const { segment, position } = this.#start();
+    if (segment === undefined) return false;
+    const from = position === undefined ? {} : { before: position };
+    const found = this.#events.stepFrom(this.#room, segment, count, from);
+    this.#oldest = found ?? this.#oldest;
+    return found !== undefined;
+  }
+
+  async older(count: number): Promise<void> {
+    // A room of which little is known opens with hardly any: the first page makes up for it.
+    const wanted = Math.max(count, FIRST_EVENTS - this.ids().length);
+    for (let asked = false; ; asked = true) {
+      if (this.reachBack(wanted)) {
+        this.#fetchAhead();
+        return;
+      }
+      const run = this.#firstRun();
+      if (run?.before === undefined || asked) return;
+      await this.#fetchOlder(run);
+    }
+  }
+
+  async newer(count: number): Promise<void> {
+    for (let asked = false; this.#end.is !== "Present"; asked = true) {
+      const last = this.#events.placeOf(this.#end.eventId);
+      if (!last) return;
+      const { segment } = last;
+      const found = this.#events.stepFrom(this.#room, segment, count, { after: last.position });
+      if (found !== undefined) this.#end = { ...this.#end, eventId: found };
+      const reached = this.#events.placeOf(this.#end.eventId)?.position ?? last.position;
+      const run = this.#events.segment(this.#room, segment);
+      if (run?.after === undefined && this.#isLast(segment, { after: reached })) {
+        this.#end = { is: "Present" };
+        this.#liveSegment = segment;
+        return;
+      }
+      if (found !== undefined || !run || asked) return;
+      await this.#source.page(this.#roomId, run, "forwards", FETCHED_EVENTS);
+    }
+  }
+
+  async closeGap(): Promise<void> {
+    for (let page = 0; page < SMALL_GAP_PAGES && this.#end.is === "Gap"; page += 1) {
+      const run = this.#firstRun();
+      if (run?.after === undefined) return;
+      await this.#source.page(this.#roomId, run, "forwards", FETCHED_EVENTS);
+    }
+  }
+
+  toPresent(): void {
+    if (this.isBehind) this.beginAtPresent();
+  }
+
+  beginWith(eventId: string): void {
+    this.#oldest = eventId;
+  }
+
+  endWith(eventId: string): void {
+    this.#end = { is: "Cut", eventId };
+  }
+
+  /** Sees whether a gap came before the room's newest events, or was closed. */
+  #followPresent(): void {
+    if (this.#end.is !== "Present" && this.#end.is !== "Gap") return;
+    const live = this.#events.live(this.#room)?.segment;
+    if (this.#end.is === "Present" && live === this.#liveSegment) return;
+    const { segment } = this.#start();
+    if (segment === live) {
+      this.#end = { is: "Present" };
+      this.#liveSegment = live;
+    } else if (this.#end.is === "Present") {
+      const last = segment === undefined ? undefined : this.#events.stepFrom(this.#room, segment, 1);
+      if (last === undefined) this.beginAtPresent();
+      else this.#end = { is: "Gap", eventId: last };
+    }
+  }
+
+  /** Where the loaded events begin. */
+  #start(): { readonly segment: number | undefined; readonly position?: number } {
+    const place = this.#oldest === undefined ? undefined : this.#events.placeOf(this.#oldest);
+    return place ?? { segment: this.#liveSegment };
+  }
+
+  #firstRun(): Segment | undefined {
+    const { segment } = this.#start();
+    return segment === undefined ? undefined : this.#events.segment(this.#room, segment);
+  }
+
+  #isLast(segment: number, from: { readonly before: number } | { readonly after: number }): boolean {
+    return this.#events.stepFrom(this.#room, segment, 1, from) === undefined;
+  }
+
+  #fetchOlder(run: Segment): Promise<void> {
+    this.#fetching ??= this.#source.page(this.#roomId, run, "backwards", FETCHED_EVENTS).finally(() => {
+      this.#fetching = undefined;
+    });
+    return this.#fetching;
+  }
+
+  #fetchAhead(): void {
+    const { position } = this.#start();
+    const run = this.#firstRun();
+    if (!run?.before || position === undefined) return;
+    const ahead = this.#events.stepFrom(this.#room, run.segment, EVENTS_AHEAD, { before: position });
+    const before = ahead === undefined ? undefined : this.#events.placeOf(ahead)?.position;
+    if (before !== undefined && !this.#isLast(run.segment, { before })) return;
+    // Whoever needs what could not be fetched asks again, and is told why.
+    this.#fetchOlder(run).catch(() => undefined);
+  }
+}
