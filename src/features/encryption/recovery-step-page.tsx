@@ -49,7 +49,7 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
   const isVerifying = ownVerification !== undefined;
   // The page before this one took the focus with it.
   // biome-ignore lint/correctness/useExhaustiveDependencies(isVerifying): a verification that ends takes the focus with it.
-  // biome-ignore lint/correctness/useExhaustiveDependencies(refusal): so does the button that led to it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(refusal): another page may have taken the button that had it.
   useEffect(() => {
     const { activeElement, body } = document;
     const isLost = activeElement === body || activeElement === verificationPlace.current;

@@ -28,7 +28,7 @@ export function CaughtFocus({ onLost, catches, takesFrom = OTHER_ENTRIES, target
   const isCovered = useDialogSlots().stack.length > 0;
   const wasCovered = useRef(isCovered);
   const isNew = useRef(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies(target): another room or thread that opens may take the focus with what it replaces.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(target): a focus that was lost may have somewhere to go only then.
   useEffect(() => {
     if (isCovered) return;
     const focused = document.activeElement ?? document.body;
