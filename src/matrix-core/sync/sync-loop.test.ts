@@ -260,3 +260,15 @@ test("an account whose position the homeserver takes no more is told anew, once"
   expect(states).toEqual(["Running"]);
   await loop.stop();
 });
+
+test("a homeserver that refuses the whole account too is not asked for it again and again", async () => {
+  const loop = run();
+  for (let at = 0; at < 3; at += 1) {
+    await passes(0);
+    polls.at(-1)?.fail(new HomeserverError({ kind: "Failed", status: 400, message: "no" }));
+  }
+  await passes(300);
+  expect(polls.map(({ since }) => since)).toEqual(["0", undefined]);
+  expect(states).toEqual(["Error"]);
+  await loop.stop();
+});

@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import { SyncPace } from "./sync-pace.ts";
+
+const POLL_MS = 7000;
+const [SECONDS, MINUTES] = [1000, 60_000];
+
+type Step = "answered" | "made anew" | "network changed" | "failed" | "heard";
+
+/** The pace of a loop that has gone through this. */
+function paceAfter(...steps: readonly Step[]): SyncPace {
+  const network = { heardAt: 0 };
+  const pace = new SyncPace(network);
+  const take = {
+    answered: () => pace.answered(false),
+    "made anew": () => pace.madeAnew(),
+    "network changed": () => pace.networkChanged(),
+    failed: () => pace.failed(undefined),
+    heard: () => {
+      network.heardAt = performance.now();
+    },
+  };
+  for (const step of steps) take[step]();
+  return pace;
+}
+
+test.each<[after: readonly Step[], holdMs: number, limitMs: number, endsAt: string]>([
+  [[], 0, 60 * SECONDS, "Silence"],
+  [["answered"], POLL_MS, 60 * SECONDS, "Silence"],
+  // The first answer of a large account is slow, and no connection of this run is dead yet.
+  [["network changed"], 0, 60 * SECONDS, "Silence"],
+  [["answered", "network changed"], 0, 10 * SECONDS, "Silence"],
+  [["answered", "made anew"], 0, 10 * SECONDS, "Silence"],
+  [["failed"], 0, 20 * SECONDS, "Return"],
+  [["failed", "failed", "heard"], 0, 40 * SECONDS, "Silence"],
+  [["failed", "failed", "made anew"], 0, 40 * SECONDS, "Return"],
+  [["failed", "failed", "network changed"], 0, 10 * SECONDS, "Return"],
+  [["failed", "failed", "heard", "answered"], POLL_MS, 60 * SECONDS, "Silence"],
+  [["failed", "heard", "answered", "network changed"], 0, 10 * SECONDS, "Silence"],
+])("after %j a request is held for %i ms, may take %i ms and ends at the homeserver's %s", (after, ...terms) => {
+  const { holdMs, limitMs, endsAt } = paceAfter(...after).terms(false, POLL_MS);
+  expect([holdMs, limitMs, endsAt]).toEqual(terms);
+});
+
+test.each<[after: readonly Step[], endsAt: string | undefined]>([
+  [[], undefined],
+  [["answered", "made anew"], undefined],
+  [["failed"], "Return"],
+])(
+  "after %j a whole account has its time, however silent the homeserver is while it looks that up",
+  (after, endsAt) => {
+    expect(paceAfter(...after).terms(true, POLL_MS)).toEqual({ holdMs: 0, limitMs: 10 * MINUTES, endsAt });
+  },
+);

@@ -1,0 +1,95 @@
+import type { Network } from "../session/network.ts";
+import { waitAfter } from "../session/wait-after.ts";
+
+/** What an answer may take in all; the first one of a large account is slow, and so is one after months on a slow line. */
+const ANSWER_MS = 60_000;
+const LONGEST_ANSWER_MS = 10 * 60_000;
+/**
+ * After a break the first try may go out on a connection that is dead. Later ones get longer: the homeserver may have much
+ * to tell.
+ */
+const FIRST_TRY_MS = 10_000;
+
+/** After an answer that brought nothing, though the homeserver should have held it back. */
+const LONGEST_IDLE_WAIT_MS = 5000;
+
+/** How the loop and the homeserver stand. */
+type Contact =
+  /** Nothing was answered in this run yet, and nothing has failed. */
+  | "New"
+  /** The last request was answered. */
+  | "Following"
+  /** The last request was answered no more, or not as it should be. */
+  | "Broken";
+
+/** What a request for news is given. */
+interface Terms {
+  /** How long the homeserver holds its answer back while nothing happens. */
+  readonly holdMs: number;
+  /** What the answer may take in all. */
+  readonly limitMs: number;
+  /**
+   * What ends the request early: the homeserver's silence; or, where it was made in that silence, the homeserver's return.
+   */
+  readonly endsAt: "Silence" | "Return" | undefined;
+}
+
+/** The pace of the sync: what each request is given, and how long the loop waits before it, by how those before it went. */
+export class SyncPace {
+  readonly #network: Pick<Network, "heardAt">;
+  #contact: Contact = "New";
+  /** Failures in a row. */
+  #failures = 0;
+  #failedAt = 0;
+  /** Answers in a row that came too soon. */
+  #idle = 0;
+
+  constructor(network: Pick<Network, "heardAt">) {
+    this.#network = network;
+  }
+
+  get isFailing(): boolean {
+    return this.#failures > 0;
+  }
+
+  /** For the next request, which asks for the whole account or for what is new. */
+  terms(isWhole: boolean, pollMs: number): Terms {
+    const isBroken = this.#contact === "Broken";
+    const isSilent = isBroken && this.#network.heardAt < this.#failedAt;
+    const tryMs = isBroken ? Math.min(LONGEST_ANSWER_MS, FIRST_TRY_MS * 2 ** this.#failures) : ANSWER_MS;
+    return {
+      // After a failure the first answer comes at once, so that the state is told soon.
+      holdMs: isWhole || this.#contact !== "Following" ? 0 : pollMs,
+      limitMs: isWhole ? LONGEST_ANSWER_MS : tryMs,
+      // A whole account may fill the line for longer than a silence takes.
+      endsAt: isSilent ? "Return" : isWhole ? undefined : "Silence",
+    };
+  }
+
+  /** The answer is in the store. Gives how long to wait. */
+  answered(isTooSoon: boolean): number {
+    this.#contact = "Following";
+    this.#failures = 0;
+    this.#idle = isTooSoon ? this.#idle + 1 : 0;
+    return isTooSoon ? Math.min(LONGEST_IDLE_WAIT_MS, 250 * 2 ** this.#idle) : 0;
+  }
+
+  /** The request is made anew at once, which says nothing of the homeserver. */
+  madeAnew(): void {
+    if (this.#contact === "Following") this.#contact = "Broken";
+  }
+
+  /** The same, as the network is another one: what failed on the one before counts no more. */
+  networkChanged(): void {
+    this.madeAnew();
+    this.#failures = 0;
+  }
+
+  /** Gives how long to wait: longer after each failure in a row. */
+  failed(error: unknown): number {
+    this.#contact = "Broken";
+    this.#failures += 1;
+    this.#failedAt = performance.now();
+    return waitAfter(error, this.#failures);
+  }
+}
