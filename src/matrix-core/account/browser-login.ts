@@ -4,8 +4,9 @@ import type { AddressInfo } from "node:net";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { readSignedIn } from "../session/answers.ts";
-import { connect, homeserverError } from "../session/connection.ts";
+import { connect } from "../session/connection.ts";
 import type { Tokens } from "../session/renewal.ts";
+import { homeserverError } from "../session/request-failure.ts";
 import { sdk } from "../session/sdk.ts";
 
 const log = new Logger("matrix-core/account/browser-login");

@@ -2,9 +2,10 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { SignInWay } from "../../shared/core-port/account.ts";
 import { record } from "../matrix-event.ts";
 import { readContent, readSignedIn, readTokens } from "../session/answers.ts";
-import { connect, homeserverError } from "../session/connection.ts";
+import { connect } from "../session/connection.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Tokens } from "../session/renewal.ts";
+import { homeserverError } from "../session/request-failure.ts";
 
 interface SignedIn {
   readonly userId: string;

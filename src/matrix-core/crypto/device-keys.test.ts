@@ -18,7 +18,7 @@ import {
   UserId,
 } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { OneTimeKeys } from "../session/key-lists.ts";
+import { OneTimeKeys } from "../session/key-uploads.ts";
 import type { SdkClient } from "../session/sdk-client.ts";
 import { openDeviceKeys } from "./device-keys.ts";
 

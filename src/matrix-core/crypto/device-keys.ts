@@ -1,6 +1,6 @@
 import type { OlmMachine } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { atOnce } from "../at-once.ts";
-import type { OneTimeKeys } from "../session/key-lists.ts";
+import type { OneTimeKeys } from "../session/key-uploads.ts";
 import type { SdkClient } from "../session/sdk-client.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import { isDamage } from "../storage/database.ts";

@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
-import { connect, homeserverError } from "./connection.ts";
+import { connect } from "./connection.ts";
 import { Network } from "./network.ts";
 
 test.each<[kind: string, answer: string, status: number, body: object | string]>([
@@ -27,11 +27,6 @@ test.each<[kind: string, answer: string, status: number, body: object | string]>
   server.intercept(() => ({ status, body }));
   await expect(connection.request("GET", "/anything")).rejects.toMatchObject({ kind });
   await expect(connection.download("/anything")).rejects.toMatchObject({ kind });
-});
-
-test("a refusal's words have no full stop, which comes with the sentence that they stand in", () => {
-  const refusal = { httpStatus: 403, data: { error: "@kim:t not in room !club:t." } };
-  expect(homeserverError(refusal).message).toBe("@kim:t not in room !club:t");
 });
 
 test("asks nothing of the homeserver before it may begin", async () => {

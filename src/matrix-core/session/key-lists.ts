@@ -1,8 +1,9 @@
-import { type Content, record, text } from "../matrix-event.ts";
+import { type Content, record } from "../matrix-event.ts";
+import { pathOf } from "./request-nature.ts";
 import { isUserId } from "./user-ids.ts";
 
 /** Requests that are answered with the keys of many people at once. */
-export const KEY_LISTS = /\/keys\/(?:query|claim)$/;
+const KEY_LISTS = /\/keys\/(?:query|claim)$/;
 
 type Reader = (value: unknown) => unknown;
 
@@ -47,44 +48,11 @@ export function readableKeys(answer: string): string {
   return readable === JSON.stringify(told) ? answer : readable;
 }
 
-/**
- * A new device's first keys in two parts: those to write to it with, and what tells others of it. Homeservers take in the
- * second one first where they come together. Whoever asks in between has nothing to write with, and asks no more for long.
- */
-export function firstKeys(upload: unknown): readonly [keys: string, device: string] | undefined {
-  const { device_keys, ...keys } = JSON.parse(text(upload) ?? "{}");
-  if (!device_keys || !keys.one_time_keys) return undefined;
-  return [JSON.stringify(keys), JSON.stringify({ device_keys })];
-}
-
-const oneTimeKeysIn = (upload: string): readonly string[] =>
-  Object.keys(record(JSON.parse(upload).one_time_keys) ?? {});
-
-/**
- * Has each one-time key of a device go up once. Where the answer to an upload is lost, the homeserver may have its keys, and may
- * have given one away: coming again, it would be given to a second device, and what one of the two writes could not be read. So
- * the upload goes on without them. Its answer tells how many there are, and new ones make up for those that never arrived.
- */
-export class OneTimeKeys {
-  /** Those that the homeserver may have. */
-  readonly #sent = new Set<string>();
-
-  /** An earlier run may have sent these. */
-  mayBeSent(upload: string): void {
-    for (const key of oneTimeKeysIn(upload)) this.#sent.add(key);
-  }
-
-  /** What may go up of an upload now. */
-  take(upload: string): string {
-    if (oneTimeKeysIn(upload).some((key) => this.#sent.has(key))) {
-      return JSON.stringify({ ...JSON.parse(upload), one_time_keys: {} });
-    }
-    this.mayBeSent(upload);
-    return upload;
-  }
-
-  /** The homeserver said that it took nothing of it. */
-  refused(upload: string): void {
-    for (const key of oneTimeKeysIn(upload)) this.#sent.delete(key);
-  }
-}
+/** The same requests, whose answers the encryption library can read. */
+export const withReadableKeys =
+  (send: typeof fetch): typeof fetch =>
+  async (resource, init) => {
+    const answer = await send(resource, init);
+    if (!answer.ok || !KEY_LISTS.test(pathOf(resource))) return answer;
+    return new Response(readableKeys(await answer.text()), answer);
+  };

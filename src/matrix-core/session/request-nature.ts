@@ -1,0 +1,24 @@
+export type Nature =
+  /** Brings or takes what may be long, or waits for news: it may take any time, and whoever makes it sets a limit. */
+  | "Long"
+  /** Only asks, which can be done again. */
+  | "Question"
+  /** May be made although its answer is late. */
+  | "Change"
+  /**
+   * The encryption layer's, which tries again by itself: after up to 16 seconds, wherever the network is by then, and one
+   * after the other.
+   */
+  | "Encryption";
+
+const LONG = /\/(sync|media\/v3\/upload|media\/(v3\/)?(download|thumbnail)\/.*)$/;
+const ENCRYPTION = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/|rooms\/[^/]+\/send\/m\.key\.verification\.)/;
+
+export const pathOf = (resource: Parameters<typeof fetch>[0]): string => new URL(String(resource)).pathname;
+
+/** What a request is like, which decides for how long its answer is awaited. */
+export function natureOf(path: string, method: string | undefined): Nature {
+  if (LONG.test(path)) return "Long";
+  if (ENCRYPTION.test(path)) return "Encryption";
+  return method === "GET" ? "Question" : "Change";
+}
