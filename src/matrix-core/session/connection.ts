@@ -7,7 +7,7 @@ import { HomeserverError } from "./homeserver-error.ts";
 import { withReadableKeys } from "./key-lists.ts";
 import { firstKeysFirst, OneTimeKeys } from "./key-uploads.ts";
 import { Network } from "./network.ts";
-import { openRenewal, postForm, type Tokens } from "./renewal.ts";
+import { openRenewal, type Tokens } from "./renewal.ts";
 import { homeserverError, isRequestFailure } from "./request-failure.ts";
 import { withinLimits } from "./request-limits.ts";
 import { type SdkClient, sdkClient } from "./sdk-client.ts";
@@ -88,14 +88,14 @@ export function connect(options: ConnectionOptions): Connection {
       throw new HomeserverError({ kind: "Server", message: "the homeserver doesn't tell how it signs people in" });
     }
   };
-  const { tokens, oauthClientId: clientId, onTokens } = options;
+  const { tokens, onTokens } = options;
   const renewal =
     tokens &&
     options.way === "Browser" &&
     openRenewal({
       tokens,
-      clientId,
-      place: () => signInPlace("token_endpoint"),
+      clientId: options.oauthClientId,
+      place: signInPlace,
       cut: () => AbortSignal.any([all.signal, network.cut]),
       keep: async (tokens) => onTokens?.(tokens),
     });
@@ -122,17 +122,7 @@ export function connect(options: ConnectionOptions): Connection {
       if (renewal) await renewal.settled();
     },
     async revoke() {
-      if (!renewal || !clientId) return;
-      const [place, { accessToken, refreshToken }] = await Promise.all([
-        signInPlace("revocation_endpoint"),
-        renewal.settled(),
-      ]);
-      const revoke = async (token: string | undefined, token_type_hint: string): Promise<void> => {
-        if (token === undefined) return;
-        const { ok, status } = await postForm(place, { token, token_type_hint, client_id: clientId }, all.signal);
-        if (!ok) throw new Error(`the homeserver answered with ${status}`);
-      };
-      await Promise.all([revoke(accessToken, "access_token"), revoke(refreshToken, "refresh_token")]);
+      if (renewal) await renewal.revoke();
     },
     oneTimeKeys,
     async request(method, path, { query, body, prefix, timeoutMs, signal } = {}) {

@@ -16,7 +16,11 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 /** Sends requests of a session that keeps its tokens by `keep`; each gives its answer. */
-function requests(takes: (token: string) => boolean, keep: (tokens: Tokens) => void = () => undefined, tokens = first) {
+function requests(
+  takes: (token: string) => boolean | Promise<boolean>,
+  keep: (tokens: Tokens) => void = () => undefined,
+  tokens = first,
+) {
   const renewal = openRenewal({
     tokens,
     clientId: "talvero",
@@ -25,7 +29,7 @@ function requests(takes: (token: string) => boolean, keep: (tokens: Tokens) => v
     keep: async (tokens) => keep(tokens),
   });
   const send = renewal.over(async (_, init) => {
-    const isTaken = takes(new Headers(init?.headers).get("authorization")?.replace("Bearer ", "") ?? "");
+    const isTaken = await takes(new Headers(init?.headers).get("authorization")?.replace("Bearer ", "") ?? "");
     return isTaken ? Response.json({}) : Response.json({ errcode: "M_UNKNOWN_TOKEN" }, { status: 401 });
   });
   return () => send("https://homeserver.example/", { headers: { authorization: "Bearer any" } });
@@ -80,4 +84,18 @@ test("new tokens are used once the disk has them, and not lost where it takes no
     { ...first, isHandedIn: true },
     { accessToken: "access-1", refreshToken: "refresh-1" },
   ]);
+});
+
+test("requests that go out together under an old token renew the session once, however late one of them is refused", async () => {
+  const late = Promise.withResolvers<void>();
+  const waits = [late.promise];
+  const ask = requests(async (token) => {
+    await waits.pop();
+    return token !== "access-0";
+  });
+  const slow = ask();
+  expect((await ask()).status).toBe(200);
+  late.resolve();
+  expect((await slow).status).toBe(200);
+  expect(handedIn).toEqual(["refresh-0"]);
 });

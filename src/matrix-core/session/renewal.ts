@@ -18,9 +18,9 @@ export interface RenewalOptions {
   readonly tokens: Tokens;
   /** As whom this app is known where tokens are renewed. */
   readonly clientId: string | undefined;
-  /** Where tokens are renewed. Fails with a `HomeserverError`. */
-  readonly place: () => Promise<string>;
-  /** Ends a request to that place early. */
+  /** Where tokens are renewed, and where they are given back. Fails with a `HomeserverError`. */
+  readonly place: (name: "token_endpoint" | "revocation_endpoint") => Promise<string>;
+  /** Ends a request to these places early. */
   readonly cut: () => AbortSignal;
   /** Has them on the disk when it completes. */
   readonly keep: (tokens: Tokens) => Promise<void>;
@@ -31,6 +31,8 @@ export interface Renewal {
   over(send: typeof fetch): typeof fetch;
   /** The newest tokens, once none are on their way any more. */
   settled(): Promise<Tokens>;
+  /** Ends the session: gives the tokens back. */
+  revoke(): Promise<void>;
 }
 
 /** What a homeserver does at its worst: it renews the session, and takes no request under the new tokens either. */
@@ -39,10 +41,21 @@ const REFUSED_ALL = new HomeserverError({ kind: "Server", message: "the homeserv
 /** How long the place may take: a request that is broken off may be answered all the same. */
 const RENEWAL_MS = 30_000;
 
-/** Why the session is over; `soft` when the reader may sign in to it again. */
-interface End {
+/** The session is over; `soft` when the reader may sign in to it again. */
+interface Over {
+  readonly kind: "Over";
   readonly soft: boolean;
 }
+
+/** How it stands with the session's tokens. */
+type Standing =
+  /** The homeserver takes them, as far as anybody knows. */
+  | { readonly kind: "Valid" }
+  /** It takes the access token no more. */
+  | { readonly kind: "Refused" }
+  /** New ones came in their place, but the disk didn't take them yet. */
+  | { readonly kind: "Unkept"; readonly fresh: Tokens }
+  | Over;
 
 /**
  * Renews the tokens of a session that was signed in by the browser. Homeservers say of a token that has run out what they
@@ -52,21 +65,17 @@ interface End {
  */
 export function openRenewal({ tokens: stored, clientId, place, cut, keep }: RenewalOptions): Renewal {
   let tokens = stored;
-  /** They came, but the disk didn't take them yet. */
-  let fresh: Tokens | undefined;
-  /** The access token that the homeserver takes no more. */
-  let refused: string | undefined;
-  let end: End | undefined;
+  let standing: Standing = { kind: "Valid" };
   let renewing: Promise<void> | undefined;
   /** Renewals in a row that failed, or brought nothing that the homeserver took. */
   let failures = 0;
-  let failure = REFUSED_ALL;
-  let nextAt = 0;
+  /** Until when no other one is tried, and why. */
+  let wait = { untilMs: 0, reason: REFUSED_ALL };
 
-  const ask = async (): Promise<Tokens | End> => {
+  const ask = async (): Promise<Tokens | Over> => {
     const { refreshToken, isHandedIn } = tokens;
-    if (refreshToken === undefined || clientId === undefined) return { soft: true };
-    const url = await place();
+    if (refreshToken === undefined || clientId === undefined) return { kind: "Over", soft: true };
+    const url = await place("token_endpoint");
     if (!isHandedIn) await keep({ ...tokens, isHandedIn: true });
     tokens = { ...tokens, isHandedIn: true };
     const form = { grant_type: "refresh_token", client_id: clientId, refresh_token: refreshToken };
@@ -80,9 +89,10 @@ export function openRenewal({ tokens: stored, clientId, place, cut, keep }: Rene
       tokens = { ...tokens, isHandedIn: false };
       await keep(tokens);
     }
-    if (isRefusal && error === "invalid_grant") return { soft: isHandedIn === true };
+    if (isRefusal && error === "invalid_grant") return { kind: "Over", soft: isHandedIn === true };
     // It doesn't know this app any more, which says nothing of the reader.
-    if (isRefusal && (error === "invalid_client" || error === "unauthorized_client")) return { soft: true };
+    if (isRefusal && (error === "invalid_client" || error === "unauthorized_client"))
+      return { kind: "Over", soft: true };
     const { status } = answer;
     const seconds = Number(answer.headers.get("retry-after") ?? Number.NaN);
     throw new HomeserverError({
@@ -95,30 +105,31 @@ export function openRenewal({ tokens: stored, clientId, place, cut, keep }: Rene
   const renew = async (): Promise<void> => {
     failures += 1;
     try {
-      const answer = fresh ?? (await ask());
+      const answer = standing.kind === "Unkept" ? standing.fresh : await ask();
       if ("soft" in answer) {
-        end = answer;
         log.warn("the session can't be renewed any more", { soft: answer.soft });
+        standing = answer;
         return;
       }
-      fresh = answer;
-      await keep(fresh);
-      tokens = fresh;
-      fresh = undefined;
-      failure = REFUSED_ALL;
-      nextAt = performance.now() + waitAfter(undefined, failures);
+      standing = { kind: "Unkept", fresh: answer };
+      await keep(answer);
+      tokens = answer;
+      standing = { kind: "Valid" };
+      wait = { untilMs: performance.now() + waitAfter(undefined, failures), reason: REFUSED_ALL };
     } catch (error) {
       if (failures === 1) log.warn("the session could not be renewed", { error });
-      const isAnswer = error instanceof HomeserverError;
-      failure = isAnswer ? error : new HomeserverError({ kind: "Server", message: "the new tokens could not be kept" });
+      const reason =
+        error instanceof HomeserverError
+          ? error
+          : new HomeserverError({ kind: "Server", message: "the new tokens could not be kept" });
       // Where there is no network the next request tells when it is back.
-      nextAt = failure.kind === "Network" ? 0 : performance.now() + waitAfter(failure, failures);
+      wait = { untilMs: reason.kind === "Network" ? 0 : performance.now() + waitAfter(reason, failures), reason };
     }
   };
 
   /** Renews what the homeserver takes no more, if now is the time for that. */
   const renewed = async (signal: AbortSignal | null | undefined): Promise<void> => {
-    if (!renewing && (performance.now() < nextAt || end)) return;
+    if (!renewing && (performance.now() < wait.untilMs || standing.kind === "Over")) return;
     renewing ??= renew().finally(() => {
       renewing = undefined;
     });
@@ -126,11 +137,11 @@ export function openRenewal({ tokens: stored, clientId, place, cut, keep }: Rene
     await Promise.race([renewing, aborted(signal)]);
   };
 
-  const notNow = (): Response => {
-    if (failure.kind === "Network") throw failure;
-    const status = failure.kind === "RateLimited" ? 429 : 503;
+  const notNow = ({ untilMs, reason }: typeof wait): Response => {
+    if (reason.kind === "Network") throw reason;
+    const status = reason.kind === "RateLimited" ? 429 : 503;
     return Response.json(
-      { error: failure.message, retry_after_ms: Math.max(0, nextAt - performance.now()) },
+      { error: reason.message, retry_after_ms: Math.max(0, untilMs - performance.now()) },
       { status },
     );
   };
@@ -140,37 +151,45 @@ export function openRenewal({ tokens: stored, clientId, place, cut, keep }: Rene
       const headers = new Headers(init?.headers);
       if (!headers.has("authorization")) return send(resource, init);
       for (;;) {
-        if (refused === tokens.accessToken) await renewed(init?.signal);
-        if (end)
+        if (standing.kind !== "Valid") await renewed(init?.signal);
+        if (standing.kind === "Over")
           return Response.json(
-            { errcode: "M_UNKNOWN_TOKEN", error: "the session is over", soft_logout: end.soft },
+            { errcode: "M_UNKNOWN_TOKEN", error: "the session is over", soft_logout: standing.soft },
             { status: 401 },
           );
+        if (standing.kind !== "Valid") return notNow(wait);
         const { accessToken } = tokens;
-        if (refused === accessToken) return notNow();
         headers.set("authorization", `Bearer ${accessToken}`);
         const answer = await send(resource, { ...init, headers });
         const said = answer.status === 401 ? await answer.text() : undefined;
+        // What was sent before a renewal says nothing of the tokens that it brought.
+        const isOfNow = accessToken === tokens.accessToken;
         if (said === undefined || !isUnknownToken(said)) {
-          if (accessToken === tokens.accessToken) [failures, nextAt] = [0, 0];
+          if (isOfNow) [failures, wait] = [0, { ...wait, untilMs: 0 }];
           return said === undefined ? answer : new Response(said, answer);
         }
-        refused = accessToken;
+        if (isOfNow && standing.kind === "Valid") standing = { kind: "Refused" };
       }
     },
     async settled() {
       await renewing;
       return tokens;
     },
+    async revoke() {
+      if (clientId === undefined) return;
+      const [url, { accessToken, refreshToken }] = await Promise.all([place("revocation_endpoint"), this.settled()]);
+      const revoke = async (token: string | undefined, token_type_hint: string): Promise<void> => {
+        if (token === undefined) return;
+        const { ok, status } = await postForm(url, { token, token_type_hint, client_id: clientId }, cut());
+        if (!ok) throw new Error(`the homeserver answered with ${status}`);
+      };
+      await Promise.all([revoke(accessToken, "access_token"), revoke(refreshToken, "refresh_token")]);
+    },
   };
 }
 
 /** Sends a form to a place of the homeserver's sign-in. Fails with a `HomeserverError` when no answer comes. */
-export async function postForm(
-  url: string,
-  form: Readonly<Record<string, string>>,
-  cut: AbortSignal,
-): Promise<Response> {
+async function postForm(url: string, form: Readonly<Record<string, string>>, cut: AbortSignal): Promise<Response> {
   try {
     return await trustingFetch(url, {
       method: "POST",
