@@ -64,7 +64,7 @@ export function connect(options: ConnectionOptions): Connection {
     return made;
   };
 
-  // A request's way, from its end to its beginning.
+  // Each of these sends by the one before it: a request goes from the last one to the network.
   const overNetwork: typeof fetch = async (resource, init) => {
     try {
       const answer = await trustingFetch(resource, init);
