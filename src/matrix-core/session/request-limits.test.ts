@@ -41,6 +41,7 @@ function ask(request: string, network = new Network()) {
 
 test.each<[request: string, usual: number | undefined, inSilence: number | undefined, whereOut: number | undefined]>([
   ["GET /profile/@ada:x", 60, 10, 5],
+  ["POST /user_directory/search", 60, 10, 5],
   ["PUT /profile/@ada:x/displayname", 60, 60, 60],
   ["POST /keys/device_signing/upload", 60, 60, 60],
   ["GET /sync", undefined, undefined, undefined],

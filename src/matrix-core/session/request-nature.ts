@@ -14,11 +14,14 @@ export type Nature =
 const LONG = /\/(sync|media\/v3\/upload|media\/(v3\/)?(download|thumbnail)\/.*)$/;
 const ENCRYPTION = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/|rooms\/[^/]+\/send\/m\.key\.verification\.)/;
 
+/** Questions that are too long for an address. */
+const ASKED_BY_POST = /\/(search|publicRooms)$/;
+
 export const pathOf = (resource: Parameters<typeof fetch>[0]): string => new URL(String(resource)).pathname;
 
 /** What a request is like, which decides for how long its answer is awaited. */
 export function natureOf(path: string, method: string | undefined): Nature {
   if (LONG.test(path)) return "Long";
   if (ENCRYPTION.test(path)) return "Encryption";
-  return method === "GET" ? "Question" : "Change";
+  return method === "GET" || ASKED_BY_POST.test(path) ? "Question" : "Change";
 }
