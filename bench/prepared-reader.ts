@@ -7,7 +7,7 @@ import { newAccount, type TestAccount } from "../src/testing/homeserver.ts";
 import { manyRooms } from "./many-rooms.ts";
 import { type KeptAnswers, openQuietHomeserver } from "./quiet-homeserver.ts";
 
-const CORE = resolve(import.meta.dirname, "../dist/native/talvero-core.mjs");
+const CORE = resolve(import.meta.dirname, "../dist/matrix-core/talvero-core.mjs");
 const KEPT = join(tmpdir(), "talvero-prepared-reader");
 const MESSAGES = 40;
 

@@ -82,9 +82,9 @@ async function buildProgram(outDir: string, input: Record<string, string>, exten
 const TARGETS: Record<string, () => Promise<unknown>> = {
   renderer: () => buildPages(from("dist/renderer")),
   bridge: () => buildPageScripts(from("dist/bridge")),
-  native: async () => {
-    rmSync(from("dist/native"), { recursive: true, force: true });
-    await buildProgram("dist/native", { "talvero-core": "src/matrix-core/module/core-module.ts" }, "mjs");
+  "matrix-core": async () => {
+    rmSync(from("dist/matrix-core"), { recursive: true, force: true });
+    await buildProgram("dist/matrix-core", { "talvero-core": "src/matrix-core/module/core-module.ts" }, "mjs");
   },
   main: () => buildProgram("dist/main", { main: "src/composition/main/main.ts" }),
   installer: () => buildProgram("dist/main", { installer: "src/composition/installer/installer.ts" }),

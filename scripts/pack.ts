@@ -32,7 +32,7 @@ import { KEPT_PACKAGES } from "./kept-packages.ts";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
 const PLATFORM = "linux-x64";
-const APP_FOLDERS = ["main", "bridge", "renderer", "native"];
+const APP_FOLDERS = ["main", "bridge", "renderer", "matrix-core"];
 /** What a package brings for those who write programs with it. */
 const ONLY_FOR_WRITERS = [".ts", ".map", ".md"];
 

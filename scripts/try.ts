@@ -30,7 +30,7 @@ const data = join(folder, "ada");
 process.env.TALVERO_E2E = "1";
 
 try {
-  const core = (await import("../dist/native/talvero-core.mjs" as string)) as CoreModule;
+  const core = (await import("../dist/matrix-core/talvero-core.mjs" as string)) as CoreModule;
   const { ada, ben } = await makeLively(address, core, folder);
   const app = await core.open(data, join(data, "logs"), "Talvero");
   await app.setSetting("theme", theme);

@@ -189,11 +189,6 @@ export interface CoreSession extends Answering<"session"> {
 /** An open timeline of a room or thread. */
 export interface CoreTimeline extends AnsweringWithin<"timeline"> {
   followRows(onChanges: (changes: Batch<MessageItem>) => void): Follower;
-  /** The reader sees this row, the newest one that they have. */
-  seen(itemId: ItemId): void;
-  picture(itemId: ItemId, width: number, height: number): Promise<Uint8Array>;
-  media(itemId: ItemId): Promise<Uint8Array>;
-  delete(itemId: ItemId): Promise<void>;
   startPoll(question: string, answers: readonly string[], allowsMultiple: boolean, durationMs: number): Promise<void>;
   /** Writes a row's file to the path. */
   saveFile(itemId: ItemId, path: string): Promise<void>;

@@ -27,7 +27,7 @@ export interface CoreHostStart {
   readonly root: string;
   readonly logFolder: string;
   /** The folder that holds the Matrix core's module. */
-  readonly bindingFolder: string;
+  readonly coreFolder: string;
   /** The name under which the system's secret service keeps the core's secrets. */
   readonly secretService: string;
   readonly testMode: boolean;

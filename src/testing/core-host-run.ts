@@ -6,7 +6,7 @@ import { ScriptedCoreModule } from "./scripted-core-module.ts";
 export const HOST_START: CoreHostStart = {
   root: "/data",
   logFolder: "/data/logs",
-  bindingFolder: "/app/native",
+  coreFolder: "/app/matrix-core",
   secretService: "Talvero",
   testMode: true,
 };

@@ -44,7 +44,7 @@ export function followRows(timeline: CoreTimeline): FollowedRows {
       if (!row) throw new Error(`no row says "${text}"`);
       return row;
     },
-    seen: () => timeline.seen(rows.findLast(({ isLocalEcho }) => !isLocalEcho)?.itemId ?? ""),
+    seen: () => timeline.newestSeen(rows.findLast(({ isLocalEcho }) => !isLocalEcho)?.itemId ?? ""),
     reach: (passes) => until(() => rows, passes),
   };
 }

@@ -9,7 +9,7 @@ import { PortRelay } from "../../desktop-shell/ports/port-relay.ts";
 import { startChildProgram } from "../../desktop-shell/processes/child-program.ts";
 import type { CoreHostMessage, PageMessage } from "../../shared/core-port/port-messages.ts";
 import { CoreHostProcess } from "../main/core-host-process.ts";
-import { loadBinding } from "./load-binding.ts";
+import { loadCore } from "./load-core.ts";
 
 const from = (path: string): string => fileURLToPath(new URL(path, import.meta.url));
 const OPERATIONS = ["testSecrets", "open", "version", "pruneLogs"];
@@ -41,7 +41,7 @@ it("runs as a process of its own: opens the core, serves a page, outlives stray 
   const link = new CoreHostProcess(child, () => relay.newPorts(), {
     root: folder,
     logFolder: join(folder, "logs"),
-    bindingFolder: folder,
+    coreFolder: folder,
     secretService: "Talvero test",
     testMode: true,
   });
@@ -84,6 +84,6 @@ it("runs as a process of its own: opens the core, serves a page, outlives stray 
 });
 
 it("is not loaded on a system that the core is not made for", async () => {
-  const loading = loadBinding(folder, { platform: "linux", arch: "ia32" });
+  const loading = loadCore(folder, { platform: "linux", arch: "ia32" });
   await expect(loading).rejects.toThrow("no core module is built for linux on ia32");
 });

@@ -4,7 +4,7 @@ import { openParentChannel } from "../../desktop-shell/child/parent-channel.ts";
 import type { ToCoreHost } from "../../shared/core-host-messages.ts";
 import { HOST_LOG_PREFIX, Logger, startLog } from "../../shared/log.ts";
 import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
-import { loadBinding } from "./load-binding.ts";
+import { loadCore } from "./load-core.ts";
 import { mainProcessMessages } from "./message-queue.ts";
 
 /** The core host: the process that loads the Matrix core and serves the page. */
@@ -23,7 +23,7 @@ async function exit(code: number): Promise<void> {
 
 const receive = mainProcessMessages({
   toMain: (message) => channel.post(message),
-  loadBinding,
+  loadCore,
   startLogFiles: (folder) => {
     logFiles = new DailyFileWriter(folder, HOST_LOG_PREFIX);
     startLog(logFiles.sink());

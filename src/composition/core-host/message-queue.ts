@@ -10,7 +10,7 @@ const logger = new Logger("composition/core-host/message-queue");
 /** What the process gives the queue. */
 interface HostProcess {
   readonly toMain: (message: FromCoreHost) => void;
-  readonly loadBinding: (folder: string) => Promise<CoreModule>;
+  readonly loadCore: (folder: string) => Promise<CoreModule>;
   /** Writes the log into the day's files of the folder from now on. */
   readonly startLogFiles: (folder: string) => void;
   /** Ends the process once everything logged and sent has left it. */
@@ -35,7 +35,7 @@ export function mainProcessMessages(
     switch (message.type) {
       case "start": {
         process.startLogFiles(message.logFolder);
-        const module = await process.loadBinding(message.bindingFolder);
+        const module = await process.loadCore(message.coreFolder);
         host = await RunningHost.start(module, message, demandPort(port), toMain);
         return;
       }

@@ -11,7 +11,7 @@ function startProcess(core = new ScriptedCoreModule()) {
   const exits: number[] = [];
   const receive = mainProcessMessages({
     toMain: (message) => sent.push(message),
-    loadBinding: async () => core.module,
+    loadCore: async () => core.module,
     startLogFiles: () => {},
     exit: async (code) => void exits.push(code),
   });

@@ -12,7 +12,7 @@ export interface RunRecord {
   readonly version: string;
   /** Where newer versions come from; none for a copy that doesn't update itself. */
   readonly updates: UpdateSettings | undefined;
-  /** The folder of the built app, which holds "main", "bridge", "renderer" and "native". */
+  /** The folder of the built app, which holds "main", "bridge", "renderer" and "matrix-core". */
   readonly appFolder: string;
   /** The folder of the icon pictures, which only a packed copy has. */
   readonly resourcesFolder: string | undefined;

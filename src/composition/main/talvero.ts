@@ -165,7 +165,7 @@ export class Talvero {
     const host = new CoreHostProcess(child, () => this.#relay.newPorts(), {
       root: this.#userData,
       logFolder: this.#logFolder,
-      bindingFolder: join(appFolder, "native"),
+      coreFolder: join(appFolder, "matrix-core"),
       secretService: this.#secretService,
       testMode: this.#testMode !== undefined,
     });

@@ -54,7 +54,7 @@ test.each([{ encrypted: true }, { encrypted: false }])(
     const echo = (await from.reach((rows) => rows.some((row) => row.media?.filename === "sea.png"))).find(
       (row) => row.media,
     );
-    expect(await sizeOf(from.timeline.picture(echo?.itemId ?? "", 400, 300))).toEqual([400, 200]);
+    expect(await sizeOf(from.timeline.timelinePicture(echo?.itemId ?? "", 400, 300))).toEqual([400, 200]);
 
     const arrived = await to.reach((rows) => rows.filter((row) => row.media !== undefined).length === 3);
     const [sea, plan, boat] = arrived.filter((row) => row.media !== undefined);
@@ -65,11 +65,11 @@ test.each([{ encrypted: true }, { encrypted: false }])(
     expect(plan).toMatchObject({ body: "", media: { kind: "File", filename: "plan.txt" } });
     expect(shares).toEqual(expect.arrayContaining([0, 100]));
     for (const row of [sea, boat]) {
-      const [width, height] = await sizeOf(to.timeline.picture(row?.itemId ?? "", 400, 300));
+      const [width, height] = await sizeOf(to.timeline.timelinePicture(row?.itemId ?? "", 400, 300));
       expect(width / height).toBeCloseTo(2);
       expect(width).toBeLessThan(1600);
     }
-    expect(Buffer.from(await to.timeline.media(plan?.itemId ?? ""))).toEqual(text);
+    expect(Buffer.from(await to.timeline.timelineMedia(plan?.itemId ?? ""))).toEqual(text);
 
     const folder = mkdtempSync(join(tmpdir(), "talvero-saved-"));
     writeFileSync(join(folder, "plan.txt"), "what was there before");

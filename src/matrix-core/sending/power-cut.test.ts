@@ -35,7 +35,7 @@ test.runIf(canCutPower)(
     expect(chat.texts()).toEqual(["look", "my words"]);
     expect(await chat.timeline.composer().draft()).toBe("");
     const file = chat.rows().find((row) => row.media);
-    expect([...(await chat.timeline.media(file?.itemId ?? ""))]).toEqual([1, 2, 3]);
+    expect([...(await chat.timeline.timelineMedia(file?.itemId ?? ""))]).toEqual([1, 2, 3]);
     await room.close();
   },
 );

@@ -77,9 +77,9 @@ const showsPicture = async ({ session, ada, kim }: Reader): Promise<void> => {
     .sendFiles([{ bytes: picture, name: "sea.png", mimeType: "image/png", width: 900, height: 450 }], "");
   const rows = await chat.reach((rows) => rows.some((row) => row.media && !row.isLocalEcho));
   const itemId = rows.find((row) => row.media)?.itemId ?? "";
-  const { width, height } = await sharp(await chat.timeline.picture(itemId, 400, 300)).metadata();
+  const { width, height } = await sharp(await chat.timeline.timelinePicture(itemId, 400, 300)).metadata();
   expect(width / height).toBe(2);
-  expect(Buffer.from(await chat.timeline.media(itemId))).toEqual(picture);
+  expect(Buffer.from(await chat.timeline.timelineMedia(itemId))).toEqual(picture);
 };
 
 const opensThread = async ({ session, ada, kim }: Reader): Promise<void> => {

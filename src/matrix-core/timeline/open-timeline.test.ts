@@ -189,7 +189,7 @@ test("a file that is still going up can be deleted, and a text on its way can't"
   await box.send("hello");
   const rows = await chat.reach((all) => all.at(-1)?.body === "hello");
   expect(rows.slice(-2).map(({ canDelete }) => canDelete)).toEqual([true, false]);
-  await chat.timeline.delete(rows.at(-2)?.itemId ?? "");
+  await chat.timeline.deleteMessage(rows.at(-2)?.itemId ?? "");
   await chat.reach((all) => !all.some(({ media }) => media));
 });
 
@@ -200,7 +200,7 @@ test("what comes while the page still tells of the message before it stays unrea
   await chat.reach((rows) => rows.length > 0);
   const { itemId } = chat.find("first");
   room.take({ event: second });
-  chat.timeline.seen(itemId);
+  chat.timeline.newestSeen(itemId);
   expect(await room.unreadStart(room.roomId)).toMatchObject({ eventId: second.event_id, count: 1 });
   chat.seen();
   expect(await room.unreadStart(room.roomId)).toBeUndefined();
@@ -713,7 +713,7 @@ test("a message that could not be sent can be taken away, mended or tried again"
 
   const idOf = (text: string) => chat.find(text).itemId;
   await box.cancel(idOf("one"));
-  await chat.timeline.delete(idOf("two"));
+  await chat.timeline.deleteMessage(idOf("two"));
   await box.edit(idOf("three"), "three, mended");
   await box.retry(idOf("four"));
   expect(messages()).toEqual([

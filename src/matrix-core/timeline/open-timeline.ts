@@ -108,7 +108,7 @@ export class OpenTimeline implements CoreTimeline {
     return history.isLive;
   }
 
-  seen(itemId: ItemId): void {
+  newestSeen(itemId: ItemId): void {
     const { history, rows, tracker, threadRootId } = this.#parts;
     const end = rows.rows.findLastIndex((row) => row.itemId === itemId);
     // The page tells anew of whatever else it gets.
@@ -166,7 +166,7 @@ export class OpenTimeline implements CoreTimeline {
 
   // Acting on messages
 
-  async delete(itemId: ItemId): Promise<void> {
+  async deleteMessage(itemId: ItemId): Promise<void> {
     const { acting, outbox } = this.#parts;
     const outgoing = this.#outgoing(itemId);
     if (outgoing && (outgoing.state === "Failed" || isUploading(outgoing)))
@@ -269,7 +269,7 @@ export class OpenTimeline implements CoreTimeline {
 
   // Files and pictures
 
-  async picture(itemId: ItemId, width: number, height: number): Promise<Uint8Array> {
+  async timelinePicture(itemId: ItemId, width: number, height: number): Promise<Uint8Array> {
     const { library, outbox } = this.#parts;
     const waiting = this.#waitingFile(itemId);
     if (!waiting) return library.picture(this.#contentOf(itemId), width, height);
@@ -278,7 +278,7 @@ export class OpenTimeline implements CoreTimeline {
     return shrunk(bytes, width, height);
   }
 
-  media(itemId: ItemId): Promise<Uint8Array> {
+  timelineMedia(itemId: ItemId): Promise<Uint8Array> {
     return this.#file(itemId, LARGEST_PLAYED);
   }
 

@@ -183,7 +183,7 @@ test("a sent message keeps its row, and what the reader does to messages shows",
     body: "an answer",
     reply: { kind: "Ready", firstLine: [{ text: "bye" }] },
   });
-  await chat.timeline.delete(itemId);
+  await chat.timeline.deleteMessage(itemId);
   expect(chat.rows().at(-2)?.kind).toBe("Redacted");
   expect(context.own.all("SELECT * FROM outbox")).toEqual([]);
 });
@@ -223,7 +223,7 @@ test("a message can be liked, answered, edited and deleted before the homeserver
   await new Promise(setImmediate);
   expect(await chat.timeline.editTextOf(itemId), "what the reader sees").toBe("changed");
   await editing;
-  await chat.timeline.delete(itemId);
+  await chat.timeline.deleteMessage(itemId);
   expect(chat.texts().slice(-2)).toEqual(["the last that comes", "an answer"]);
 });
 

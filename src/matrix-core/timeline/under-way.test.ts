@@ -37,7 +37,7 @@ test("a deleted message is gone at once, also for whoever comes back meanwhile, 
   await chat.reach((rows) => rows.length > 0);
   const { itemId } = chat.find("oops");
   const deleting = holds("redact");
-  const refused = chat.timeline.delete(itemId);
+  const refused = chat.timeline.deleteMessage(itemId);
   expect(chat.texts()).toEqual(["what?"]);
   expect(chat.find("what?").reply?.kind).toBe("Unavailable");
   await chat.timeline.close();
@@ -48,7 +48,7 @@ test("a deleted message is gone at once, also for whoever comes back meanwhile, 
   await expect(refused).rejects.toMatchObject({ kind: "Forbidden" });
   expect(again.texts()).toEqual(["oops", "what?"]);
 
-  const taken = again.timeline.delete(itemId);
+  const taken = again.timeline.deleteMessage(itemId);
   await deleting.takes("$redaction");
   await taken;
   expect(again.texts()).toEqual(["what?"]);

@@ -30,8 +30,8 @@ export interface TimelineRequests {
 export const TIMELINE = {
   paginateBackwards: "timeline",
   paginateForwards: "timeline",
-  newestSeen: "core host",
-  timelinePicture: "core host",
+  newestSeen: "timeline, at once",
+  timelinePicture: "timeline",
 } as const satisfies Routes<TimelineRequests>;
 
 /** The message box of the open timeline. */
@@ -81,7 +81,7 @@ export interface ActingRequests {
 export const ACTING = {
   editMessage: "core host",
   react: "composer",
-  deleteMessage: "core host",
+  deleteMessage: "timeline, nothing",
   editTextOf: "timeline",
   lastEditable: "composer",
 } as const satisfies Routes<ActingRequests>;
@@ -117,7 +117,7 @@ export const MESSAGE_CONTENT = {
   pollLimits: "app",
   pollQuestionLength: "app",
   pollIsComplete: "app",
-  timelineMedia: "core host",
+  timelineMedia: "timeline",
   linkPreview: "timeline",
   linkPicture: "timeline",
   removeLinkPreview: "timeline, nothing",

@@ -56,10 +56,6 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, holders: Holder
     defaultLookSettings,
     lookSheet,
 
-    newestSeen: (key, itemId) => timelines.newestSeen(key, itemId),
-    timelinePicture: (key, itemId, width, height) => timelines.picture(key, itemId, width, height),
-    timelineMedia: async (key, itemId) => (await timelines.timeline(key)).media(itemId),
-    deleteMessage: async (key, itemId) => (await timelines.timeline(key)).delete(itemId),
     startPoll: async (key, { question, answers, allowsMultiple, duration }) =>
       (await timelines.timeline(key)).startPoll(question, answers, allowsMultiple, DURATION_MS[duration]),
 

@@ -1,6 +1,6 @@
 import type { CoreComposer, CoreSession, CoreTimeline, Follower } from "../../../matrix-core/interface.ts";
 import type { CoreError } from "../../../shared/core-error.ts";
-import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { Batch } from "../../../shared/list-diff.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -83,14 +83,6 @@ export class TimelineHolder {
       }
     }
     return { close: () => this.#leave(opened) };
-  }
-
-  async picture(key: TimelineKey, itemId: string, width: number, height: number): Promise<Uint8Array> {
-    return (await this.#find(key).timeline).picture(itemId, width, height);
-  }
-
-  async newestSeen(key: TimelineKey, itemId: ItemId): Promise<void> {
-    (await this.#find(key).timeline).seen(itemId);
   }
 
   /**

@@ -8,7 +8,7 @@ const CORE_MODULE = "talvero-core.mjs";
 const SYSTEMS: readonly string[] = ["linux-x64", "darwin-arm64", "win32-x64"];
 
 /** Loads the Matrix core's module from its folder. */
-export async function loadBinding(
+export async function loadCore(
   folder: string,
   { platform, arch }: Pick<NodeJS.Process, "platform" | "arch"> = process,
 ): Promise<CoreModule> {
