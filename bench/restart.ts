@@ -10,7 +10,7 @@ const start = performance.now();
 const app = await core.open(folder, join(folder, "logs"), service);
 const session = await app.restore();
 let rooms = 0;
-session.followRoomList("Conversations", (changes: readonly { readonly values?: readonly unknown[] }[]) => {
+session.followRoomList("conversations", (changes: readonly { readonly values?: readonly unknown[] }[]) => {
   rooms += changes[0]?.values?.length ?? 0;
 });
 const milliseconds = performance.now() - start;

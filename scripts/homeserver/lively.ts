@@ -97,7 +97,7 @@ async function signIn(core: CoreModule, data: string, person: TestAccount) {
 /** Accepts an invitation once it has come. */
 async function accept(session: CoreSession, roomId: string): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
-  const invitations = session.followRoomList("Invitations", (changes) => {
+  const invitations = session.followRoomList("invitations", (changes) => {
     if (rowsIn(changes).some((room) => room.roomId === roomId)) resolve();
   });
   await promise;

@@ -33,14 +33,15 @@ import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../share
 import type { Rail, RoomUnread, SpaceTree, UnreadRoom } from "../shared/core-port/rooms.ts";
 import type { Receiver } from "../shared/core-port/route.ts";
 import type { RoomsPlacement, SettingChange, SettingName, SettingValue } from "../shared/core-port/settings.ts";
+import type { RoomListStream } from "../shared/core-port/streams.ts";
 import type { Batch } from "../shared/list-diff.ts";
 
 /**
  * The Matrix core as the core host uses it: the module, and the objects that it opens.
  *
- * An operation that gives a promise fails by rejecting, every other one by throwing, with a `CoreError`. A follow operation calls back once per value, the first perhaps before it has returned,
- * and never once its follower is closed. Every object ends with its `close`; but a composer ends with its timeline, and
- * a browser login with `finish` or `cancel`.
+ * An operation that gives a promise fails by rejecting, every other one by throwing, with a `CoreError`. A follow operation
+ * calls back once per value, the first perhaps before it has returned, and never once its follower is closed. Every object
+ * ends with its `close`; but a composer ends with its timeline, and a browser login with `finish` or `cancel`.
  *
  * The operations that the core host only hands on are not written here: they derive from the table of the core port.
  */
@@ -122,9 +123,6 @@ export type SessionState =
   /** The homeserver ended it. The reason is "SignedOut" when the reader signed this session out. */
   | { readonly kind: "Ended"; readonly reason: string };
 
-/** The room lists by the names under which the core follows them. */
-export type RoomListName = "RoomsByName" | "DirectMessages" | "Conversations" | "Rooms" | "Invitations";
-
 export interface CoreSession extends Answering<"session"> {
   userId(): UserId;
   /** As the reader named it when they signed in. */
@@ -151,7 +149,7 @@ export interface CoreSession extends Answering<"session"> {
   /** Gives whether read markers were sent. */
   markAlertRead(roomId: RoomId): Promise<boolean>;
 
-  followRoomList(list: RoomListName, onChanges: (changes: Batch<ListedRoom>) => void): Follower;
+  followRoomList(list: RoomListStream, onChanges: (changes: Batch<ListedRoom>) => void): Follower;
   followRail(placement: RoomsPlacement, onRail: (rail: Rail) => void): Follower;
   followSpace(spaceId: SpaceId, onTree: (tree: SpaceTree) => void): Follower;
   followOwnProfile(onProfile: (profile: OwnProfile) => void): Follower;

@@ -2,13 +2,14 @@ import { onTestFinished } from "vitest";
 import { watchAttention } from "../matrix-core/attention/room-attention.ts";
 import type { PersonTrust } from "../matrix-core/crypto/person-trust.ts";
 import { startInbox } from "../matrix-core/inbox/inbox.ts";
-import type { Follower, RoomListName } from "../matrix-core/interface.ts";
+import type { Follower } from "../matrix-core/interface.ts";
 import { startPeople } from "../matrix-core/people/people.ts";
 import { startRooms } from "../matrix-core/rooms/rooms.ts";
 import { EventSource } from "../matrix-core/timeline/event-source.ts";
 import { startReading } from "../matrix-core/timeline/reading.ts";
 import { type ListedRoom, wholeRoom } from "../shared/core-port/listed-room.ts";
 import type { Rail, RoomSummary } from "../shared/core-port/rooms.ts";
+import type { RoomListStream } from "../shared/core-port/streams.ts";
 import { apply, type Batch, withRows } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
 import { plainSession } from "./plain-session.ts";
@@ -51,7 +52,7 @@ export function plainReader(account: TestAccount, folder?: string) {
     ...inbox.operations,
     letIn: rooms.letIn,
     goOnIn: rooms.book.goOnIn,
-    list(name: RoomListName) {
+    list(name: RoomListStream) {
       const rows = listRows((take) => rooms.operations.followRoomList(name, take));
       return { rows, names: () => rows().map((row) => row.displayName) };
     },

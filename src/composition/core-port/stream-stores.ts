@@ -5,7 +5,7 @@ import { StreamedStore } from "../../common/core/streamed-store.ts";
 import { CoreError, type Rejection } from "../../shared/core-error.ts";
 import { wholeRoom } from "../../shared/core-port/listed-room.ts";
 import type { UnreadRoom } from "../../shared/core-port/rooms.ts";
-import type { StreamArgs, StreamItem, StreamName } from "../../shared/core-port/streams.ts";
+import type { RoomListStream, StreamArgs, StreamItem, StreamName } from "../../shared/core-port/streams.ts";
 import { apply, withRows } from "../../shared/list-diff.ts";
 import { Logger } from "../../shared/log.ts";
 import { pageRecord } from "./page-record.ts";
@@ -62,8 +62,6 @@ export function unreadStore(client: PortClient): StreamedStore<readonly OnPage<U
     });
   });
 }
-
-type RoomListStream = "roomsByName" | "directMessages" | "conversations" | "roomsByActivity" | "invitations";
 
 export function roomListStore(client: PortClient, stream: RoomListStream): ListStore<RoomSummary> {
   return new ListStore((receive) =>

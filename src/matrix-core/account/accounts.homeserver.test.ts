@@ -56,7 +56,7 @@ test("signs in with a password, syncs, and is there again after a restart withou
   const again = await (await folder.open()).restore();
   expect(again?.userId()).toBe(ada.userId);
   const names: (string | undefined)[] = [];
-  again?.followRoomList("Rooms", (changes) => {
+  again?.followRoomList("roomsByActivity", (changes) => {
     names.push(...rowsIn(changes).map((row) => `${row.roomId} ${row.displayName}`));
   });
   expect(names).toEqual([`${room} Garden`]);

@@ -155,7 +155,7 @@ async function verifiedPeople() {
 
   const asking = one.session.verifyPerson(ben.userId);
   let roomId = "";
-  other.session.followRoomList("Invitations", (changes) => {
+  other.session.followRoomList("invitations", (changes) => {
     roomId = rowsIn(changes)[0]?.roomId ?? roomId;
   });
   await until(

@@ -22,7 +22,7 @@ async function signIn(account: TestAccount) {
 }
 
 const conversations = (session: CoreSession): (() => readonly RoomSummary[]) =>
-  listRows((take) => session.followRoomList("DirectMessages", take));
+  listRows((take) => session.followRoomList("directMessages", take));
 
 test("mentions in encrypted rooms are counted here, told as alerts, and still there after a restart", async () => {
   const homeserver = inject("homeserver");
@@ -33,7 +33,7 @@ test("mentions in encrypted rooms are counted here, told as alerts, and still th
   await reader.session.followAlerts((alert) => void alerts.push(alert));
 
   const { roomId: group } = await writer.session.createGroup([kim.userId, ben.userId], "Trip");
-  const invited = listRows((take) => reader.session.followRoomList("Invitations", take));
+  const invited = listRows((take) => reader.session.followRoomList("invitations", take));
   await until(invited, (rows) => rows.length === 1);
   await reader.session.acceptInvitation(group);
   const joined = () => writer.session.memberAccount(group, kim.userId);

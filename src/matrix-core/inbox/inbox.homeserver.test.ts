@@ -77,7 +77,7 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   expect(await reader.roomMode(room)).toBe("Muted");
   const count = alerts.length;
   await ada.say(room, "muted", mention(kim));
-  const rooms = reader.list("RoomsByName");
+  const rooms = reader.list("roomsByName");
   await until(rooms.rows, (rows) => rows[0]?.unreadMessages === 1);
   expect([rooms.rows()[0]?.isMuted, rooms.rows()[0]?.unreadMentions, unread(), alerts.length]).toEqual([
     true,

@@ -35,7 +35,7 @@ test("a space grows channels and categories, which its members join and a modera
   expect(link).toBe(await owner.roomLink(space));
   expect(await guest.previewRoom(link)).toMatchObject({ displayName: "Club", isSpace: true });
   await owner.invite(general, ada.userId);
-  const invitations = guest.list("Invitations");
+  const invitations = guest.list("invitations");
   await until(invitations.names, (names) => names.includes("Club"));
   await guest.acceptInvitation(space);
   const seen = latest<SpaceTree>((take) => guest.followSpace(space, take));
@@ -55,7 +55,7 @@ test("a space grows channels and categories, which its members join and a modera
   await expect(owner.createChannel(space, "lost", "SpaceMembers", general)).rejects.toMatchObject({
     kind: "InvalidSetting",
   });
-  await until(guest.list("Conversations").names, (names) => !names.includes("mine"));
+  await until(guest.list("conversations").names, (names) => !names.includes("mine"));
 
   // The second move starts from where the first one began, as the reader saw it.
   const arts = await owner.createCategory(space, "Arts");
@@ -92,7 +92,7 @@ test("a space grows channels and categories, which its members join and a modera
   await owner.deleteChannel(chess);
   await until(tree, (now) => now?.rooms.length === 2);
   await until(
-    () => guest.list("Conversations").names(),
+    () => guest.list("conversations").names(),
     (names) => !names.includes("go"),
   );
   expect(staff).not.toBe(general);

@@ -60,7 +60,7 @@ test.each<[string, RegExp, (reader: PlainReader, friend: string) => Promise<unkn
   void failFirst(proxy, request, "Lost");
   await make(reader, ada.userId);
   expect(await joined(kim)).toBe(1);
-  expect(reader.list("Conversations").names()).not.toContain("Empty Room");
+  expect(reader.list("conversations").names()).not.toContain("Empty Room");
 });
 
 test("a room that the homeserver is yet making as the app ends is finished, and not made twice", async () => {
@@ -245,7 +245,7 @@ test("a conversation opens although its invitation has to wait for minutes", asy
     method === "PUT" && path.includes("/state/m.room.member/") ? { status: 429, body } : undefined,
   );
   const roomId = await reader.openDirectMessage(ada.userId);
-  expect(reader.list("DirectMessages").rows()).toMatchObject([{ roomId, partnerId: ada.userId }]);
+  expect(reader.list("directMessages").rows()).toMatchObject([{ roomId, partnerId: ada.userId }]);
   expect(await reader.openDirectMessage(ada.userId)).toBe(roomId);
 });
 
@@ -255,10 +255,10 @@ test("whoever accepts the invitation to a channel comes to its space too", async
   const space = await owner.createSpace("Club", "");
   const staff = await owner.createChannel(space, "staff", "Invited");
   await owner.invite(staff, ada.userId);
-  await until(guest.list("Invitations").names, (names) => names.length === 2);
+  await until(guest.list("invitations").names, (names) => names.length === 2);
   await guest.acceptInvitation(staff);
   expect(await guest.roomPlace(staff)).toMatchObject({ place: { spaceId: space } });
-  expect(guest.list("Invitations").names()).toEqual([]);
+  expect(guest.list("invitations").names()).toEqual([]);
 });
 
 test("whoever is in a channel already can be invited to its space", async () => {
@@ -338,8 +338,8 @@ test("whoever can't be invited any more is found by no search, and an invitation
   const [kim, ada, ben] = await Promise.all([person("kim"), person("ada"), person("ben")]);
   const [reader, guest] = [await syncedReader(kim), await syncedReader(ada)];
   const { roomId: group } = await reader.createGroup([ada.userId, ben.userId], "");
-  await until(guest.list("Invitations").rows, (rows) => rows.length === 1);
-  expect(guest.list("Invitations").rows()).toMatchObject([
+  await until(guest.list("invitations").rows, (rows) => rows.length === 1);
+  expect(guest.list("invitations").rows()).toMatchObject([
     { displayName: expect.stringMatching(/ and others$/), isDm: true, isGroupDm: true },
   ]);
   expect(await reader.searchPeople(ada.userId)).toHaveLength(1);
@@ -353,7 +353,7 @@ test("a private channel of a category that the reader is not in stands in its sp
   const staff = await owner.createChannel(space, "staff", "Invited", await owner.createCategory(space, "Office"));
   await guest.joinRoom(space);
   await kim.invite(staff, ada);
-  await until(guest.list("Invitations").names, (names) => names.includes("staff"));
+  await until(guest.list("invitations").names, (names) => names.includes("staff"));
   await guest.acceptInvitation(staff);
   expect(await guest.roomPlace(staff)).toMatchObject({ place: { spaceId: space, categoryName: "Office" } });
 });

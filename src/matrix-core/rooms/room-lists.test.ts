@@ -12,7 +12,9 @@ test("a list tells of a room again only once what it shows of it has changed", (
   const steps = new Listeners<[readonly EntryChange<RoomEntry>[], boolean]>();
   const told: Batch<ListedRoom>[] = [];
   const entries = new Map([[before.summary.roomId, before]]);
-  followRoomList({ entries, follow: (listener) => steps.add(listener) }, "Rooms", (changes) => told.push(changes));
+  followRoomList({ entries, follow: (listener) => steps.add(listener) }, "roomsByActivity", (changes) =>
+    told.push(changes),
+  );
 
   const written = { ...before, lastActivity: 2 };
   steps.tell([{ before, after: written }], false);

@@ -1,7 +1,8 @@
 import { type ListedRoom, listedRoom } from "../../shared/core-port/listed-room.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
+import type { RoomListStream } from "../../shared/core-port/streams.ts";
 import type { Batch } from "../../shared/list-diff.ts";
-import type { Follower, RoomListName } from "../interface.ts";
+import type { Follower } from "../interface.ts";
 import { compareNames, compareTexts } from "../text/name-order.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -25,12 +26,12 @@ function byId(a: RoomEntry, b: RoomEntry): number {
   return compareTexts(a.summary.roomId, b.summary.roomId);
 }
 
-const LISTS: Readonly<Record<RoomListName, ListRule<RoomEntry>>> = {
-  RoomsByName: { holds: isOnItsOwn, compare: byName },
-  Rooms: { holds: isOnItsOwn, compare: byActivity },
-  DirectMessages: { holds: isConversation, compare: byActivity },
-  Conversations: { holds: (entry) => isConversation(entry) || isOnItsOwn(entry), compare: byActivity },
-  Invitations: { holds: (entry) => entry.membership === "invite", compare: newestFirst },
+const LISTS: Readonly<Record<RoomListStream, ListRule<RoomEntry>>> = {
+  roomsByName: { holds: isOnItsOwn, compare: byName },
+  roomsByActivity: { holds: isOnItsOwn, compare: byActivity },
+  directMessages: { holds: isConversation, compare: byActivity },
+  conversations: { holds: (entry) => isConversation(entry) || isOnItsOwn(entry), compare: byActivity },
+  invitations: { holds: (entry) => entry.membership === "invite", compare: newestFirst },
 };
 
 const rows = new WeakMap<RoomSummary, ListedRoom>();
@@ -45,7 +46,7 @@ function rowOf({ summary }: RoomEntry): ListedRoom {
 /** Follows one of the reader's room lists: whole at first, then by its changes. */
 export function followRoomList(
   book: Pick<RoomBook, "entries" | "follow">,
-  name: RoomListName,
+  name: RoomListStream,
   onChanges: (changes: Batch<ListedRoom>) => void,
 ): Follower {
   const list = new SortedList(LISTS[name], rowOf);

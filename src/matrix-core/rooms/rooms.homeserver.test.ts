@@ -21,10 +21,10 @@ test("lists, the rail and a space's tree follow the account, and are there after
 
   const reader = await syncedReader(kim);
   const lists = {
-    byName: reader.list("RoomsByName"),
-    direct: reader.list("DirectMessages"),
-    invitations: reader.list("Invitations"),
-    all: reader.list("Conversations"),
+    byName: reader.list("roomsByName"),
+    direct: reader.list("directMessages"),
+    invitations: reader.list("invitations"),
+    all: reader.list("conversations"),
   };
   expect(lists.byName.names()).toEqual(["Zebra"]);
   expect(lists.invitations.rows()).toMatchObject([{ displayName: "Ada", inviter: "Ada", isDm: true }]);
@@ -82,7 +82,7 @@ test("lists, the rail and a space's tree follow the account, and are there after
   const before = { rail: reader.rail(), all: lists.all.rows(), place: await reader.roomPlace(chess) };
   await reader.close();
   const again = plainReader(kim, folder);
-  expect({ rail: again.rail(), all: again.list("Conversations").rows(), place: await again.roomPlace(chess) }).toEqual(
+  expect({ rail: again.rail(), all: again.list("conversations").rows(), place: await again.roomPlace(chess) }).toEqual(
     before,
   );
   expect(latest<SpaceTree>((take) => again.followSpace(space, take))()).toEqual(tree());
@@ -92,7 +92,7 @@ test("a conversation is made once, closed until somebody writes, pinned, and lef
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   await ada.setDisplayName("Ada");
   const reader = await syncedReader(kim);
-  const direct = reader.list("DirectMessages");
+  const direct = reader.list("directMessages");
 
   const [dm, same] = await Promise.all([reader.openDirectMessage(ada.userId), reader.openDirectMessage(ada.userId)]);
   expect(same).toBe(dm);
@@ -140,7 +140,7 @@ test("a group that was made counts as made whatever fails after it, and without 
     return failures === 1 ? { status: 500, body: {} } : undefined;
   });
   const { roomId: group } = await reader.createGroup([ada.userId], "Trip");
-  await until(reader.list("DirectMessages").names, (names) => names.includes("Trip"));
+  await until(reader.list("directMessages").names, (names) => names.includes("Trip"));
   const isInvitation = (path: string): boolean => path.includes("/state/m.room.member/");
   proxy.intercept((_, path) => (isInvitation(path) ? "Lost" : undefined));
   const before = proxy.requests.length;
@@ -174,7 +174,7 @@ test("a group is made with those who can be invited, and the reader hears who ca
   const reader = await syncedReader(kim);
   const { roomId, refused } = await reader.createGroup([ada.userId, "@eve:nowhere.test", ben.userId], "Trip");
   expect(refused).toMatchObject([{ userId: "@eve:nowhere.test" }]);
-  expect(reader.list("DirectMessages").rows()).toMatchObject([{ roomId, displayName: "Trip", isGroupDm: true }]);
+  expect(reader.list("directMessages").rows()).toMatchObject([{ roomId, displayName: "Trip", isGroupDm: true }]);
   await Promise.all([ada.join(roomId), ben.join(roomId)]);
   await expect(reader.createGroup(["@eve:nowhere.test", "@eve:else.test"], "")).rejects.toMatchObject({
     kind: "Forbidden",
@@ -278,7 +278,7 @@ test("an invitation that is withdrawn before the reader declines it counts as de
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const room = await ada.createRoom({ name: "Club", invite: [kim] });
   const reader = await syncedReader(kim);
-  const invitations = reader.list("Invitations");
+  const invitations = reader.list("invitations");
   expect(invitations.names()).toEqual(["Club"]);
   await ada.call("POST", `/rooms/${encodeURIComponent(room)}/kick`, { user_id: kim.userId });
   await until(invitations.names, (names) => names.length === 0);
@@ -290,7 +290,7 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
   const room = await ada.createRoom({ name: "old", open: true });
   await kim.join(room);
   const reader = await syncedReader(kim);
-  const byName = reader.list("RoomsByName");
+  const byName = reader.list("roomsByName");
   const [, newest = ""] = await ada.chatter(room, 2);
   await until(byName.rows, (rows) => rows[0]?.unreadMessages === 2);
   await kim.call("POST", `/rooms/${encodeURIComponent(room)}/receipt/m.read/${encodeURIComponent(newest)}`, {});
@@ -331,5 +331,5 @@ test("a join whose answer never comes is one all the same, once the sync has the
   expect(await reader.joinRoom(lobby)).toEqual({ roomId: lobby, isSpace: false });
   giveUpOn(club);
   await reader.acceptInvitation(club);
-  expect(reader.list("RoomsByName").names()).toEqual(["club", "lobby"]);
+  expect(reader.list("roomsByName").names()).toEqual(["club", "lobby"]);
 });

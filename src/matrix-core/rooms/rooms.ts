@@ -4,12 +4,13 @@ import type { SharedRoom } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { Rail, RoomListing, RoomRights, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
+import type { RoomListStream } from "../../shared/core-port/streams.ts";
 import type { Batch } from "../../shared/list-diff.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { RoomAttention } from "../attention/room-attention.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
-import type { Follower, RoomListName } from "../interface.ts";
+import type { Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { keepChannelsJoined } from "./channel-joins.ts";
@@ -83,7 +84,7 @@ export function startRooms(
     ...roomSettingsOperations(context, book, membership),
     ...quickSwitcherOperations(context, book, people, recentRooms),
 
-    followRoomList: (list: RoomListName, onChanges: (changes: Batch<ListedRoom>) => void): Follower =>
+    followRoomList: (list: RoomListStream, onChanges: (changes: Batch<ListedRoom>) => void): Follower =>
       followRoomList(book, list, onChanges),
     followRail: (placement: RoomsPlacement, onRail: (rail: Rail) => void): Follower =>
       followRail(book, placement, latest, onRail),

@@ -131,7 +131,7 @@ test.each<[string, Row]>([
     {
       lost: /simplified_msc3575/,
       async does({ session, kim, ada }) {
-        const invitations = listRows((take) => session.followRoomList("Invitations", take));
+        const invitations = listRows((take) => session.followRoomList("invitations", take));
         await session.ignore(ada.userId);
         await ada.createRoom({ name: "party", invite: [kim] });
         // The sync goes past the invitation without it.

@@ -97,7 +97,7 @@ test("whatever strangers write into a room, the sync goes on and every list foll
   const timeline = await operations.openTimeline(ROOM);
   const followers = [
     timeline.followRows(hear),
-    operations.followRoomList("Rooms", hear),
+    operations.followRoomList("roomsByActivity", hear),
     operations.followRail("Server", hear),
     operations.followSpace(SPACE, hear),
     operations.followMembers(ROOM, hear),

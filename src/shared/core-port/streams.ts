@@ -72,6 +72,7 @@ interface Streams {
 }
 
 export type StreamName = keyof Streams;
+export type RoomListStream = "roomsByName" | "directMessages" | "conversations" | "roomsByActivity" | "invitations";
 export type StreamArgs<Name extends StreamName> = Parameters<Streams[Name]>;
 export type StreamItem<Name extends StreamName> = ReturnType<Streams[Name]>;
 

@@ -31,13 +31,6 @@ describe("the streams of the core port", () => {
     for (const { end } of followed) expect(end).toEqual({ kind: "Failed", message: "no session is signed in" });
   });
 
-  it("follow rooms by activity under the core's own name", async () => {
-    const { core, page } = await runSignedIn();
-    page.follow("roomsByActivity");
-    await turns();
-    expect(core.lastArgs("session", "followRoomList")?.[0]).toBe("Rooms");
-  });
-
   it("close what a cancelled one opens late, and send nothing of it", async () => {
     const { core, page } = await runSignedIn();
     const opened = core.holds("session", "openThreadList");

@@ -1,6 +1,6 @@
-import type { CoreSession, Follower, RoomListName } from "../../../matrix-core/interface.ts";
+import type { CoreSession, Follower } from "../../../matrix-core/interface.ts";
 import type { UnreadRoom } from "../../../shared/core-port/rooms.ts";
-import type { STREAMS, StreamArgs, StreamItem, StreamName } from "../../../shared/core-port/streams.ts";
+import type { RoomListStream, STREAMS, StreamArgs, StreamItem, StreamName } from "../../../shared/core-port/streams.ts";
 import { listDiffer } from "../../../shared/list-diff.ts";
 import type { VerificationHolder } from "../encryption/verification-holder.ts";
 import type { ListingHolder } from "../rooms/listing-holder.ts";
@@ -36,17 +36,17 @@ type Opening<Name extends StreamName> = (
 ) => Follower | Promise<Follower>;
 
 const roomList =
-  (list: RoomListName) =>
+  (list: RoomListStream) =>
   (session: CoreSession, sink: StreamSink<StreamItem<"roomsByName">>): Follower =>
     session.followRoomList(list, sink.item);
 
 /** How each stream is followed in the Matrix core. */
 const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
-  roomsByName: roomList("RoomsByName"),
-  directMessages: roomList("DirectMessages"),
-  conversations: roomList("Conversations"),
-  roomsByActivity: roomList("Rooms"),
-  invitations: roomList("Invitations"),
+  roomsByName: roomList("roomsByName"),
+  directMessages: roomList("directMessages"),
+  conversations: roomList("conversations"),
+  roomsByActivity: roomList("roomsByActivity"),
+  invitations: roomList("invitations"),
   rail: (session, sink, { rails }) => rails.follow(session, { rail: sink.item, end: sink.end }),
   spaceTree: (session, sink, _, spaceId) => session.followSpace(spaceId, sink.item),
   ownProfile: (session, sink) => session.followOwnProfile(sink.item),
