@@ -1,17 +1,16 @@
 import { expect, test } from "vitest";
-import { contrast, coreColour, luminance, readableOn, rgbOf, sameColour, sheetColour } from "./colour.ts";
-import { accentFamily, colourThemeTints, saturatedColours } from "./colour-rules.ts";
+import { contrast, luminance, readableOn, rgbOf, sameColour, sheetColour } from "./colour.ts";
+import { accentFamily, colourThemeTints, saturatedColour } from "./colour-rules.ts";
 import { COLOUR_THEMES } from "./colour-themes.ts";
 
 test.each([
-  ["#A1b2C3", "#a1b2c3", "#a1b2c3"],
-  ["#a1b2c380", "#80A1B2C3", "#a1b2c380"],
-  ["#abc", "#aabbcc", "#aabbcc"],
-  ["#abcd", "#DDAABBCC", "#aabbccdd"],
-])("%s is %s for the core and %s in the sheet again", (sheet, core, again) => {
-  expect(coreColour(sheet)).toBe(core);
-  expect(sheetColour(core)).toBe(again);
-  expect(sameColour(sheet, again)).toBe(true);
+  ["#A1b2C3", "#a1b2c3"],
+  ["#a1b2C380", "#a1b2c380"],
+  ["#abc", "#aabbcc"],
+  ["#abcD", "#aabbccdd"],
+])("%s is %s written out", (short, written) => {
+  expect(sheetColour(short)).toBe(written);
+  expect(sameColour(short, written)).toBe(true);
 });
 
 test("a text that is no colour never reaches a style sheet", () => {
@@ -47,14 +46,14 @@ test.each(["#F0B232", "#23A55A", "#5299EF", "#5865F2", "#777777", "#767676", "#F
 );
 
 test("saturation fades a colour to a grey as light as it was, and keeps its alpha", () => {
-  const [half = "", none = ""] = [saturatedColours(["#80D22D39"], 0.5)[0], saturatedColours(["#80D22D39"], 0)[0]];
-  expect(half.slice(0, 3)).toBe("#80");
+  const [half = "", none = ""] = [0.5, 0].map((factor) => saturatedColour("#D22D3980", factor));
+  expect(half.slice(7)).toBe("80");
   const [r = 0, g = 0, b = 0] = rgbOf(none);
   expect(Math.max(r, g, b) - Math.min(r, g, b)).toBeLessThanOrEqual(1);
   expect(Math.abs(luminance(rgbOf(none)) - luminance(rgbOf("#d22d39")))).toBeLessThan(0.05);
-  expect(saturatedColours(["#123456"], 1)).toEqual(["#123456"]);
+  expect(saturatedColour("#123456", 1)).toBe("#123456");
   for (const factor of [Number.NaN, -0.1, 2])
-    expect(() => saturatedColours([], factor)).toThrow("no number from 0 to 1");
+    expect(() => saturatedColour("#123456", factor)).toThrow("no number from 0 to 1");
 });
 
 test("every colour theme's text tint reads on its base tint", () => {

@@ -1,7 +1,7 @@
 import { CoreError } from "../core-error.ts";
 import {
+  colourText,
   contrast,
-  coreText,
   eachPart,
   luminance,
   type Oklab,
@@ -10,12 +10,13 @@ import {
   readableOn,
   rgbOf,
   rgbOfOklab,
+  sheetColour,
 } from "./colour.ts";
 
 /** Whether colours are made for a light theme or for a dark one. */
 export type Tone = "Light" | "Dark";
 
-/** The colours that follow the reader's accent, in the core's form. */
+/** The colours that follow the reader's accent. */
 export interface AccentFamily {
   readonly accent: string;
   readonly hover: string;
@@ -26,7 +27,7 @@ export interface AccentFamily {
   readonly pollBorder: string;
 }
 
-/** What a colour theme tints surfaces and text with, in the core's form. */
+/** What a colour theme tints surfaces and text with. */
 interface ColourThemeTints {
   readonly base: string;
   readonly text: string;
@@ -60,30 +61,28 @@ export function accentFamily(accent: string, tone: Tone): AccentFamily {
   checkAccent(accent);
   const rgb = rgbOf(accent);
   const isDark = tone === "Dark";
-  const darker = coreText(darkened(rgb, 0.81));
+  const darker = colourText(darkened(rgb, 0.81));
   const isReadable = contrast(darker, readableOn(accent)) >= 4.5;
   let factor = 0.91;
   while (!isDark && luminance(darkened(rgb, factor)) > READABLE_ON_WHITE) factor -= 0.02;
   return {
-    accent: coreText(rgb),
+    accent: colourText(rgb),
     // Dark text must still be read on it, and black gets no darker.
-    hover: isReadable && luminance(rgb) > 0.01 ? darker : coreText(lightened(rgb, 0.19)),
-    mention: coreText(rgb, isDark ? "26" : "1a"),
-    mentionPill: coreText(rgb, isDark ? "4d" : "26"),
-    mentionText: coreText(isDark ? lightened(rgb, 0.675) : darkened(rgb, factor)),
-    pollChosen: coreText(rgb, "33"),
-    pollBorder: coreText(isDark ? lightened(rgb, 0.35) : rgb),
+    hover: isReadable && luminance(rgb) > 0.01 ? darker : colourText(lightened(rgb, 0.19)),
+    mention: colourText(rgb, isDark ? "26" : "1a"),
+    mentionPill: colourText(rgb, isDark ? "4d" : "26"),
+    mentionText: colourText(isDark ? lightened(rgb, 0.675) : darkened(rgb, factor)),
+    pollChosen: colourText(rgb, "33"),
+    pollBorder: colourText(isDark ? lightened(rgb, 0.35) : rgb),
   };
 }
 
-/** The same colours with their saturation times `factor`, each as light as before. */
-export function saturatedColours(colours: readonly string[], factor: number): string[] {
+/** The colour with its saturation times `factor`, as light as before. */
+export function saturatedColour(colour: string, factor: number): string {
   checkNumber("the saturation's factor", factor, 0, 1);
-  return colours.map((colour) => {
-    const [lightness, a, b] = oklabOf(rgbOf(colour));
-    const alpha = colour.length === 9 ? colour.slice(1, 3) : "";
-    return coreText(rgbOfOklab([lightness, a * factor, b * factor]), alpha);
-  });
+  const [lightness, a, b] = oklabOf(rgbOf(colour));
+  const alpha = sheetColour(colour).slice(7);
+  return colourText(rgbOfOklab([lightness, a * factor, b * factor]), alpha);
 }
 
 /** The tints of a colour theme: the hue between its first and last colour, kept faint enough for text to be read. */
@@ -94,7 +93,7 @@ export function colourThemeTints(first: string, last: string, tone: Tone): Colou
   const tint = (lightness: number, most: number): string => {
     const scale = Math.min(1, most / Math.max(Math.hypot(a, b), Number.EPSILON));
     const colour: Oklab = [lightness, a * scale, b * scale];
-    return coreText(rgbOfOklab(colour));
+    return colourText(rgbOfOklab(colour));
   };
   return tone === "Dark"
     ? { base: tint(0.3, 0.07), text: tint(0.95, 0.03) }

@@ -1,23 +1,13 @@
-/**
- * Colours are texts in one of two forms: the sheet's, as CSS writes them (#rrggbb, #rrggbbaa and their short forms), and
- * the core's, which has the alpha first (#aarrggbb).
- */
+/** Colours are texts as CSS writes them: #rrggbb, #rrggbbaa and their short forms. */
+const COLOUR = /^#([0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/i;
 
-const CORE_COLOUR = /^#([0-9a-f]{2})?([0-9a-f]{6})$/i;
-
-/** The sheet's form of a core colour. Anything else is refused: what comes out here ends up in a style sheet. */
+/** A colour written out in lower case. Anything else is refused: what comes out here ends up in a style sheet. */
 export function sheetColour(colour: string): string {
-  const [, alpha = "", opaque] = CORE_COLOUR.exec(colour) ?? [];
-  if (opaque === undefined) throw new Error(`${JSON.stringify(colour)} is no colour`);
-  return `#${opaque}${alpha}`.toLowerCase();
+  if (!COLOUR.test(colour)) throw new Error(`${JSON.stringify(colour)} is no colour`);
+  return longForm(colour);
 }
 
-export function coreColour(colour: string): string {
-  const long = longForm(colour);
-  return long.length < 9 ? long : `#${long.slice(7)}${long.slice(1, 7)}`.toUpperCase();
-}
-
-/** Whether two sheet colours are drawn alike. */
+/** Whether two colours are drawn alike. */
 export function sameColour(a: string, b: string): boolean {
   return longForm(a).padEnd(9, "f") === longForm(b).padEnd(9, "f");
 }
@@ -46,13 +36,13 @@ export const eachPart = ([red, green, blue]: Rgb, change: (part: number) => numb
   change(blue),
 ];
 
-/** The core's form of a colour, with an alpha of two hex digits where one is given. */
-export function coreText(rgb: Rgb, alpha = ""): string {
+/** A colour's text, with an alpha of two hex digits where one is given. */
+export function colourText(rgb: Rgb, alpha = ""): string {
   const digits = rgb.map((part) => {
     const whole = Math.round(Math.min(255, Math.max(0, part)));
     return whole.toString(16).padStart(2, "0");
   });
-  return `#${alpha}${digits.join("")}`;
+  return `#${digits.join("")}${alpha}`;
 }
 
 const linear = (part: number): number =>

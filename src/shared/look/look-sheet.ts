@@ -1,11 +1,11 @@
 import type { ColourTheme, LookSettings, LookSheetRequest } from "../core-port/settings.ts";
-import { contrast, coreColour, readableOn, sameColour, sheetColour } from "./colour.ts";
+import { contrast, readableOn, sameColour, sheetColour } from "./colour.ts";
 import {
   type AccentFamily,
   accentFamily,
   checkNumber,
   colourThemeTints,
-  saturatedColours,
+  saturatedColour,
   type Tone,
 } from "./colour-rules.ts";
 import { colourThemeGradient } from "./colour-themes.ts";
@@ -155,14 +155,14 @@ function whole(length: number): number {
 function addAccent(values: Values, family: AccentFamily, tokens: TokenValues): void {
   for (const [name, member] of FAMILY) {
     const token = tokens.get(name);
-    const colour = sheetColour(family[member]);
+    const colour = family[member];
     if (!token || sameColour(token.drawn, colour)) continue;
     values.set(name, MIXED_COLOUR.test(token.written) ? token.written.replace(MIXED_COLOUR, `$1${colour}`) : colour);
   }
-  const isOwnAccent = sameColour(tokens.get("--role-accent")?.drawn ?? "", sheetColour(family.accent));
+  const isOwnAccent = sameColour(tokens.get("--role-accent")?.drawn ?? "", family.accent);
   const border = tokens.get(POLL_BORDER)?.written;
   if (!isOwnAccent && border !== undefined && !border.startsWith("var(")) {
-    values.set(POLL_BORDER, sheetColour(family.pollBorder));
+    values.set(POLL_BORDER, family.pollBorder);
   }
 }
 
@@ -174,7 +174,7 @@ function addReadable(values: Values, tokens: TokenValues, hoverOf: (accent: stri
   const onAccent = readableOn(accent);
   if (!sameColour(onAccent, drawn("--brush-on-accent"))) values.set("--brush-on-accent", onAccent);
   // With less saturation dark words may read better on an accent that had white ones, and a darker hover.
-  const hover = sheetColour(hoverOf(coreColour(accent)));
+  const hover = hoverOf(accent);
   if (!sameColour(hover, drawn("--role-accent-hover"))) values.set("--role-accent-hover", hover);
   if (contrast(accent, drawn("--brush-content")) >= CLOSE_TO_GROUND) return;
   for (const name of ["--brush-accent-line", "--brush-accent-outline"]) values.set(name, drawn("--brush-mention-text"));
@@ -195,10 +195,7 @@ function addSaturated(values: Values, factor: number, withNames: boolean, tokens
     return [[name, source] as const];
   });
   const literals = [...new Set(sources.flatMap(([, source]) => source.match(COLOUR_LITERAL) ?? []))];
-  const answers = saturatedColours(literals.map(coreColour), factor);
-  const saturated = new Map(
-    literals.map((literal, index) => [literal, sheetColour(answers[index] ?? coreColour(literal))]),
-  );
+  const saturated = new Map(literals.map((literal) => [literal, saturatedColour(literal, factor)]));
   for (const [name, source] of sources) {
     const value = source.replace(COLOUR_LITERAL, (literal) => {
       const colour = saturated.get(literal) ?? literal;
@@ -215,9 +212,9 @@ function colourThemeValues(theme: ColourTheme, saturation: number): Values {
   checkNumber("the colour theme's angle", theme.angle, 0, 360);
   for (const { position } of theme.stops) checkNumber("a colour theme's stop", position, 0, 100);
   const tints = colourThemeTints(first.colour, last.colour, toneOf(theme.baseTheme));
-  const own = [...theme.stops.map(({ colour }) => coreColour(colour)), tints.base, tints.text];
-  const drawn = saturation < FULL_SATURATION ? saturatedColours(own, saturation / FULL_SATURATION) : own;
-  const colours = drawn.map(sheetColour);
+  const own = [...theme.stops.map(({ colour }) => sheetColour(colour)), tints.base, tints.text];
+  const factor = saturation / FULL_SATURATION;
+  const colours = factor < 1 ? own.map((colour) => saturatedColour(colour, factor)) : own;
   const values: Values = new Map([
     ["--colour-theme-gradient", colourThemeGradient(theme, colours)],
     ["--colour-theme-base", colours.at(-2) ?? ""],

@@ -1,5 +1,5 @@
 import type { LookSettings } from "../../../shared/core-port/settings.ts";
-import { coreColour } from "../../../shared/look/colour.ts";
+import { sheetColour } from "../../../shared/look/colour.ts";
 import { lengths, type Theme, type TokenValues } from "../../../shared/look/token-values.ts";
 
 const UNITS = "device-independent pixels (CSS px at 1.0 scale); thicknesses [l,t,r,b]; radii [tl,tr,br,bl]";
@@ -53,5 +53,7 @@ function dottedKey(name: string, words: number): string {
 function hoverColour(theme: TokenValues): string {
   const token = theme.get(HOVER);
   if (!token) throw new Error(`the token sheet holds no ${HOVER}`);
-  return coreColour(token.drawn).toUpperCase();
+  const colour = sheetColour(token.drawn);
+  // Theme files have the alpha first.
+  return `#${colour.slice(7)}${colour.slice(1, 7)}`.toUpperCase();
 }
