@@ -109,11 +109,12 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
 
   /** Has the next start open here. The core knows on which room a place opens by itself. */
   async #keep({ place, roomId, isLed }: ChosenPlace, before: RememberedPlaces | undefined): Promise<void> {
-    const isKnown = before !== undefined && roomOf(before, place) === roomId;
+    const lastOpen = before && roomOf(before, place);
     try {
       if (!before || !isSamePlace(before.shown, place)) await this.#core.rememberPlace(place);
-      if (roomId !== undefined && !(isLed && isKnown)) await this.#core.rememberRoom(place, roomId);
-      if (roomId === undefined && place.kind === "Home" && !isKnown) await this.#core.forgetHomeRoom();
+      if (roomId === undefined) {
+        if (place.kind === "Home" && lastOpen !== undefined) await this.#core.forgetHomeRoom();
+      } else if (!isLed || roomId !== lastOpen) await this.#core.rememberRoom(place, roomId);
     } catch (error) {
       logger.warn("what is open could not be remembered", { place, roomId, error });
     }

@@ -58,7 +58,13 @@ const isSought = true;
 const isWriting = true;
 
 test.each<[string, ChosenPlace, string, Partial<Whereabouts>, ChosenPlace]>([
-  ["still there", open(GARDEN, "seeds"), "seeds", { room: GARDEN }, open(GARDEN, "seeds")],
+  [
+    "still there, as one that goes on elsewhere",
+    open(GARDEN, "seeds"),
+    "seeds",
+    { room: GARDEN },
+    open(GARDEN, "seeds"),
+  ],
   ["left", open(GARDEN, "seeds"), "seeds", { isSought }, led(GARDEN, "welcome")],
   ["left on Home", open(HOME, "ada"), "ada", { isSought }, { place: HOME, left: "ada" }],
   ["left within a sentence", open(GARDEN, "seeds"), "seeds", { isSought, isWriting }, { place: HOME }],

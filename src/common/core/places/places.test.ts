@@ -93,6 +93,20 @@ test("a choice made before the remembered places arrive stands, also when the co
   expect(chosen.snapshot()).toEqual({ place: inSpace("!t"), roomId: "!b", isLed: true });
 });
 
+test("whoever goes Home before the remembered places arrive has Home's room remembered all the same", async () => {
+  const { core, host } = pair;
+  const reading = host.holds("rememberedPlaces");
+  host.answers("rememberPlace", undefined).answers("forgetHomeRoom", undefined);
+  const chosen = new ChosenPlaceStore(core);
+  chosen.subscribe(() => {});
+  chosen.choosePlace(HOME);
+  (await reading).answer({ shown: inSpace("!s"), spaceRooms: {}, homeRoomId: "!h" });
+  await core.rememberPlace(HOME); // The answer before it has arrived by then.
+  chosen.choosePlace(HOME);
+  expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!h", isLed: true });
+  expect(host.sent("forgetHomeRoom")).toEqual([]);
+});
+
 test("remembered places that can't be read are those of a first run", async () => {
   const chosen = new ChosenPlaceStore(pair.core);
   const remove = chosen.subscribe(() => {});

@@ -24,7 +24,7 @@ export function stillShown(chosenPlace: ChosenPlaceStore): () => boolean {
  *
  *     const isStillThere = stillThere(chosenPlace);
  *     await core.joinSpaceRoom(roomId, via);
- *     if (isStillThere()) await chosenPlace.chooseRoom(roomId);
+ *     if (isStillThere()) chosenPlace.chooseRoom(roomId);
  *
  * `RoomOpener.later` does the same for a room that the lists show.
  */

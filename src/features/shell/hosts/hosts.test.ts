@@ -74,7 +74,7 @@ test("invitations name the space and the channel in which people land, whatever 
     name: "committee",
     isPrivate: true,
   });
-  await chosenPlace.choosePlace({ kind: "Space", spaceId });
+  chosenPlace.choosePlace({ kind: "Space", spaceId });
   expect(await subjectOfRoom(core, chosenPlace, rooms.welcome)).toEqual(landing);
 
   host.answers("landingChannel", "!unlisted");
