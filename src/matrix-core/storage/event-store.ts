@@ -58,7 +58,7 @@ export interface Segment {
   readonly segment: number;
   /** Where paging backwards goes on; none at the room's beginning. */
   readonly before: string | undefined;
-  /** Where paging forwards goes on; none for the live segment, empty where nothing is known. */
+  /** Where paging forwards goes on; none for the live segment, empty where that is to be found by its last events. */
   readonly after: string | undefined;
 }
 
@@ -85,6 +85,9 @@ export const LOOSE = 0;
 
 /** The sync tells events as they come. In the history one that came late lies before others, usually not before more. */
 export const MOST_LATE = 20;
+
+/** What is that old has its place in the history for good. */
+const SETTLED_MS = 24 * 3_600_000;
 
 /**
  * Rooms' histories. A history lies in segments: a limited sync begins a new live one, opening around an old event
@@ -271,7 +274,7 @@ export class EventStore {
   /**
    * Adds what a sync brought to the live segment. After a gap a new one begins, which pages backwards from `before`;
    * the run that was live until then pages forwards from `since`, the position of the sync before. Gives whether there is
-   * a gap: none is where the live segment holds enough of the events already.
+   * a gap.
    */
   appendLive(
     room: number,
@@ -279,23 +282,25 @@ export class EventStore {
     gap: { readonly before: string | undefined; readonly since: string | undefined } | undefined,
   ): boolean {
     const live = this.live(room)?.segment;
-    const isLive = ({ event }: IncomingEvent): boolean => this.#segmentOf(room, event.event_id) === live;
-    const known = live === undefined ? [] : events.filter(isLive);
-    // A page can have brought a few that lie beyond what is missing.
-    const enough = gap?.since === undefined ? 1 : Math.min(MOST_LATE, events.length || 1);
-    const hasGap = gap !== undefined && known.length < enough;
-    if (live !== undefined && !hasGap) {
+    // Paging and opening around an event can be faster than the sync, which then goes on from what they brought. A few
+    // that are known can also be late ones, and lie beyond what is missing.
+    const known = gap ? this.#runWith(room, events.slice(0, Math.ceil(events.length / 2))) : live;
+    if (live !== undefined && known === live) {
       this.#layOn(room, live, 1, events);
       return false;
     }
     if (live !== undefined) this.#setEnd(room, live, "after", gap?.since ?? "");
-    for (const incoming of known) this.#move(room, LOOSE, 0, incoming);
     const next = this.#newSegment(room, isBeginning(events[0]) ? undefined : gap?.before, undefined);
-    // Paging or opening around an event can be faster than the sync, which then leads back from the present into that.
-    const isKnown = events.some(({ event }) => this.#segmentOf(room, event.event_id));
-    if (isKnown) this.addPage(room, next, "backwards", events.toReversed(), gap?.before);
-    else this.#layOn(room, next, 1, events);
-    return hasGap;
+    if (known !== undefined) this.#join(room, known, next);
+    else for (const incoming of events) this.#move(room, LOOSE, 0, incoming);
+    this.#layOn(room, next, 1, events);
+    return gap !== undefined;
+  }
+
+  /** The run that all of these events lie in, if one does. */
+  #runWith(room: number, events: readonly IncomingEvent[]): number | undefined {
+    const [first, ...others] = new Set(events.map(({ event }) => this.#segmentOf(room, event.event_id)));
+    return others.length === 0 && first !== LOOSE ? first : undefined;
   }
 
   /**
@@ -314,14 +319,16 @@ export class EventStore {
     if (isAtEnd && backwards) {
       this.#setEnd(room, whole, "before", isBeginning(events.at(-1)) ? null : (end ?? null));
     } else if (isAtEnd && this.segment(room, whole)?.after !== undefined) {
-      this.#setEnd(room, whole, "after", end ?? "");
+      // What comes late may yet have its place before what was said lately.
+      const isSettled = Date.now() - (events.at(-1)?.event.origin_server_ts ?? 0) > SETTLED_MS;
+      this.#setEnd(room, whole, "after", isSettled && end !== undefined ? end : "");
     }
     return whole;
   }
 
   /** Begins a segment with an event that none holds, and with the pages before and after it. */
   addAround(room: number, event: readonly IncomingEvent[], before: IncomingPage, after: IncomingPage): void {
-    const segment = this.#newSegment(room, before.end, after.end ?? "");
+    const segment = this.#newSegment(room, before.end, "");
     this.#layOn(room, segment, 1, event);
     // The first page can make it a part of the segment before it.
     const whole = this.addPage(room, segment, "backwards", before.events, before.end);

@@ -32,7 +32,7 @@ function serverRoom(lateness: () => number) {
       for (let added = 0; added < count; added += 1) {
         const stream = told.length;
         const event_id = `$${stream}`;
-        const event = { event_id, type: "m.room.message", sender: "@a:x", origin_server_ts: stream, content: {} };
+        const event = { event_id, type: "m.room.message", sender: "@a:x", origin_server_ts: Date.now(), content: {} };
         told.push({ event, stream, place: stream - lateness() - stream / 1e6 });
       }
     },
@@ -83,13 +83,13 @@ test.each([
   ["in order", 0],
   ["with some that came late", 8],
 ])("whatever is read of a history %s, and whenever the sync tells of it, nothing is left out", async (_, latest) => {
-  for (let seed = 1; seed <= 15; seed += 1) {
+  for (let seed = 1; seed <= 60; seed += 1) {
     let state = seed * 7919;
     const upTo = (count: number): number => {
       state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
       return (state >> 8) % count;
     };
-    const server = serverRoom(() => (upTo(4) === 0 ? upTo(latest + 1) : 0));
+    const server = serverRoom(() => (upTo(2) === 0 ? upTo(latest + 1) : 0));
     const context = { homeserver: server.homeserver, rooms, events, database };
     const source = new EventSource(context as unknown as SessionContext);
     let synced = 0;

@@ -125,7 +125,8 @@ export class EventSource {
       !!run && run !== own && runs.indexOf(run) >= runs.length - MOST_LATE;
     if (page.end === undefined || !runs.some(justMet)) return page;
     const { chunk, state, end } = await this.#page(roomId, dir, page.end, MOST_LATE);
-    return { chunk: [...page.chunk, ...chunk], state: [...page.state, ...state], end };
+    const further = { chunk: [...page.chunk, ...chunk], state: [...page.state, ...state], end };
+    return this.#pastMeeting(roomId, dir, further, own);
   }
 
   /**
@@ -357,7 +358,9 @@ export class EventSource {
   /** Where the history goes on after a segment of which that is not known, with those before its end that came late. */
   async #endOf(roomId: string, room: number, segment: number): Promise<string | undefined> {
     const [early] = this.#context.events.page(room, segment, MOST_LATE);
-    return early && (await this.#context.homeserver.context(roomId, early.event.event_id, { limit: 0 })).end;
+    return (
+      early && (await this.#context.homeserver.context(roomId, early.event.event_id, { limit: 0, filter: FILTER })).end
+    );
   }
 
   async #incoming(roomId: string, events: readonly MatrixEvent[]): Promise<readonly IncomingEvent[]> {

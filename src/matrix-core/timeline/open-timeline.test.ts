@@ -389,6 +389,27 @@ test("a large gap waits for the reader to read on", async () => {
   expect(chat.texts()).toEqual(everything.slice(-chat.texts().length));
 });
 
+test("whoever reads on from an older message finds all that was said, also where the sync brings its newest ones first", async () => {
+  const all = talk("message", 60);
+  const page = (from: number, to: number) => ({ chunk: all.slice(from, to), state: [], end: `${to}` });
+  const messages = async (_: string, { dir, from, limit }: { dir: string; from: string; limit: number }) => {
+    if (dir === "f") return page(Number(from), Number(from) + limit);
+    return { chunk: all.slice(0, Number(from)).reverse(), state: [] };
+  };
+  const context = async (_: string, eventId: string, { limit }: { limit: number }) => {
+    const index = all.findIndex(({ event_id }) => event_id === eventId);
+    const end = index + 1 + limit / 2;
+    return { event: all[index], events_before: [], events_after: all.slice(index + 1, end), state: [], end: `${end}` };
+  };
+  Object.assign(room.context.homeserver, { messages, context });
+  const chat = await room.open(all[20]?.event_id);
+  await chat.reach((rows) => rows.at(-1)?.body === "message 41");
+  room.takeBehindGap(...[said("late"), ...all.slice(40)].map((event) => ({ event })));
+  expect(chat.texts().at(-1)).toBe("message 40");
+  while (!(await chat.timeline.paginateForwards(20)));
+  expect(chat.texts().slice(-21)).toEqual(["late", ...bodies(all.slice(40))]);
+});
+
 test.each([
   { found: "behind what was read", gap: 1000, readTo: 0 },
   { found: "in a small gap that closes meanwhile", gap: 30, readTo: 0 },

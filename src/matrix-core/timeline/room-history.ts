@@ -88,8 +88,7 @@ class RoomHistory implements History {
     this.#followPresent();
     const { segment, position } = this.#start();
     if (segment === undefined) return [];
-    const last = this.#end.is === "Present" ? undefined : this.#events.placeOf(this.#end.eventId)?.position;
-    return this.#events.idsBetween(this.#room, segment, position, last);
+    return this.#events.idsBetween(this.#room, segment, position, this.#last()?.position);
   }
 
   reachBack(count: number): boolean {
@@ -117,7 +116,7 @@ class RoomHistory implements History {
 
   async newer(count: number): Promise<void> {
     for (let asked = false; this.#end.is !== "Present"; asked = true) {
-      const last = this.#events.placeOf(this.#end.eventId);
+      const last = this.#last();
       if (!last) return;
       const { segment } = last;
       const found = this.#events.stepFrom(this.#room, segment, count, { after: last.position });
@@ -174,6 +173,17 @@ class RoomHistory implements History {
   #start(): { readonly segment: number | undefined; readonly position?: number } {
     const place = this.#oldest === undefined ? undefined : this.#events.placeOf(this.#oldest);
     return place ?? { segment: this.#liveSegment };
+  }
+
+  /** Where they end. The sync may have taken the last of them over to what it brought after a gap. */
+  #last(): ReturnType<EventStore["placeOf"]> {
+    if (this.#end.is === "Present") return undefined;
+    const { segment } = this.#start();
+    const place = this.#events.placeOf(this.#end.eventId);
+    if (segment === undefined || place?.segment === segment) return place;
+    const eventId = this.#events.stepFrom(this.#room, segment, 1) ?? this.#end.eventId;
+    this.#end = { ...this.#end, eventId };
+    return this.#events.placeOf(eventId);
   }
 
   #firstRun(): Segment | undefined {
