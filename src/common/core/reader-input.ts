@@ -2,6 +2,7 @@
 const TEXT_BOX = "input, textarea, [contenteditable]";
 
 let acts = 0;
+let presses = 0;
 let wasKey = false;
 let writings = 0;
 /** How many of the writings were in each dialogue or card. */
@@ -13,6 +14,7 @@ const dialogOf = (element: Element | null): Element | undefined => element?.clos
 export function noteInput({ target, type }: Event): void {
   acts += 1;
   wasKey = type === "keydown";
+  if (!wasKey) presses += 1;
   if (target instanceof Element && target.closest(TEXT_BOX)) noteWriting(target);
 }
 
@@ -40,6 +42,12 @@ export const isByKeyboard = (): boolean => wasKey;
 export function stillIdle(): () => boolean {
   const before = acts;
   return () => acts === before;
+}
+
+/** The same for a view that holds the keys until it is there: only the pointer can lead its reader away. */
+export function stillUnpressed(): () => boolean {
+  const before = presses;
+  return () => presses === before;
 }
 
 /**

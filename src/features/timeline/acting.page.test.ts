@@ -386,6 +386,22 @@ test("an edit is saved as typed, closes without a change, and comes back with it
   await expect.poll(() => writes(page)).toBe("Message #seedlings");
 });
 
+test("what is typed before the box of an edit is there goes into it", async () => {
+  const core = account().answers("lastEditable", rows.own.itemId);
+  const page = await open(core);
+  const composer = page.getByRole("textbox", { name: "Message #seedlings" });
+  await composer.click();
+  const reading = core.holds("editTextOf");
+  await page.keyboard.press("ArrowUp");
+  const { answer } = await reading;
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("It is at 25");
+  await page.keyboard.press("Enter");
+  answer("It is at 24");
+  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 25"]);
+  expect((await composer.innerText()).trim()).toBe("");
+});
+
 test("an edit that is refused while the reader edits something else is told of, and leaves the open box alone", async () => {
   const second = message(mara, "It was 31 before", mine);
   const core = account().starts("timeline", [{ kind: "Reset", values: [...Object.values(rows), second] }]);

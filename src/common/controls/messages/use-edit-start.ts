@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
+import { HeldKeys } from "../focus/held-keys.ts";
 import { useToast } from "../toasts/use-toast.ts";
 
 /** How the start of an edit ended; only a failure is worth a word to the reader. */
@@ -11,12 +12,19 @@ interface EditStarter {
   readonly startLast: (key: TimelineKey) => Promise<EditStartOutcome>;
 }
 
-/** Starts editing a message, or the reader's last one, and says when it could not be. */
+/**
+ * Starts editing a message, or the reader's last one, and says when it could not be. What is typed before the box is there
+ * is meant for it: in the message box it would go out as another message.
+ */
 export function useEditStart(edits: EditStarter) {
   const toast = useToast();
   return useMemo(() => {
-    const report = async (outcome: Promise<EditStartOutcome>): Promise<void> => {
-      if ((await outcome) === "Failed") toast({ kind: "Failure", text: "The message could not be edited." });
+    const report = async (starting: Promise<EditStartOutcome>): Promise<void> => {
+      const keys = new HeldKeys();
+      keys.hold();
+      const outcome = await starting;
+      void keys.release();
+      if (outcome === "Failed") toast({ kind: "Failure", text: "The message could not be edited." });
     };
     return {
       start: (key: TimelineKey, itemId: string) => report(edits.start(key, itemId)),

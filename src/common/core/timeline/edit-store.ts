@@ -3,7 +3,7 @@ import { Logger } from "../../../shared/log.ts";
 import { sameTimeline, type TimelineKey, timelineKeyOf, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import type { ReadableStore } from "../readable-store.ts";
-import { stillIdle } from "../reader-input.ts";
+import { stillIdle, stillUnpressed } from "../reader-input.ts";
 import { followUser } from "../signed-in-user.ts";
 import { Subscribers } from "../subscribers.ts";
 
@@ -53,17 +53,20 @@ export class EditStore implements ReadableStore<EditState> {
 
   readonly snapshot = (): EditState => this.#state;
 
-  /** Opens the edit of a row as it was typed, if there was one. That of another row ends without being saved. */
+  /**
+   * Opens the edit of a row as it was typed, if there was one. That of another row ends without being saved. Whoever starts
+   * an edit holds the keys until it has.
+   */
   start(key: TimelineKey, itemId: ItemId): Promise<EditStart> {
-    return this.#start(key, itemId, stillIdle());
+    return this.#start(key, itemId, stillUnpressed());
   }
 
-  async #start({ roomId, threadRootId }: TimelineKey, itemId: ItemId, isStillIdle: () => boolean): Promise<EditStart> {
+  async #start({ roomId, threadRootId }: TimelineKey, itemId: ItemId, isStillThere: () => boolean): Promise<EditStart> {
     const asked = this.#ask();
     const key = timelineKeyOf(roomId, threadRootId);
     const open = this.#state;
     if (open.kind === "Editing" && open.itemId === itemId && sameTimeline(open, key)) {
-      this.#set({ ...open, opened: asked, takesFocus: isStillIdle() });
+      this.#set({ ...open, opened: asked, takesFocus: isStillThere() });
       return "Started";
     }
     this.#leave();
@@ -76,7 +79,7 @@ export class EditStore implements ReadableStore<EditState> {
       this.#left.delete(row);
       // Somebody has edited the message since, on another device.
       const from = left?.original === text ? left : { text, saveFailed: false };
-      const opened = { opened: asked, saveFailed: from.saveFailed, takesFocus: isStillIdle() };
+      const opened = { opened: asked, saveFailed: from.saveFailed, takesFocus: isStillThere() };
       this.#set({ kind: "Editing", ...key, itemId, text: from.text, original: text, ...opened });
       return "Started";
     } catch (error) {
@@ -90,11 +93,11 @@ export class EditStore implements ReadableStore<EditState> {
   /** Opens the edit of the reader's last message that can be edited. */
   async startLast(key: TimelineKey): Promise<EditStart | "NothingToEdit"> {
     const asked = this.#ask();
-    const isStillIdle = stillIdle();
+    const isStillThere = stillUnpressed();
     try {
       const itemId = await this.#core.lastEditable(key);
       if (asked !== this.#asked) return "Dropped";
-      return itemId === undefined ? "NothingToEdit" : await this.#start(key, itemId, isStillIdle);
+      return itemId === undefined ? "NothingToEdit" : await this.#start(key, itemId, isStillThere);
     } catch (error) {
       logger.warn("the last editable message could not be read", { ...key, error });
       return asked === this.#asked ? "Failed" : "Dropped";
