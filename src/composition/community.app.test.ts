@@ -116,6 +116,7 @@ it("gathers twelve people by invitation, by link and by group, and keeps out who
   await moiras.getByRole("complementary", { name: "Members" }).getByText("Lorenz Aki").click({ button: "right" });
   await moiras.getByRole("menuitem", { name: /^Kick/ }).click();
   await dialog(moiras).getByRole("button", { name: "Kick" }).click();
+  await lorenzs.getByText("Moira Finch removed you from compost.").waitFor();
   await lorenzs.getByRole("region", { name: "Friends" }).waitFor();
   await onRail(lorenzs).click();
   await lorenzs.getByRole("textbox", { name: "Message #seeds" }).waitFor();

@@ -250,6 +250,7 @@ function answerRooms(core: ScriptedCore): void {
         : {}),
     }))
     .answers("spacePlace", (spaceId) => spaceId)
+    .answers("removal", undefined)
     .answers("rememberPlace", undefined)
     .answers("rememberRoom", undefined)
     .answers("forgetHomeRoom", undefined)

@@ -285,6 +285,21 @@ test("an invitation that is withdrawn before the reader declines it counts as de
   await reader.declineInvitation(room);
 });
 
+test("whoever is put out of a room is told by whom, and whoever has left it nothing", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  await ada.setDisplayName("Ada");
+  const [club, choir] = await Promise.all(["Club", "Choir"].map((name) => ada.createRoom({ name, open: true })));
+  await kim.join(club ?? "");
+  await kim.join(choir ?? "");
+  const reader = await syncedReader(kim);
+  expect(await reader.removal(club ?? "")).toBeUndefined();
+  await ada.call("POST", `/rooms/${encodeURIComponent(club ?? "")}/kick`, { user_id: kim.userId });
+  await kim.leave(choir ?? "");
+  await until(reader.list("roomsByName").names, (names) => names.length === 0);
+  expect(await reader.removal(club ?? "")).toEqual({ by: "Ada", roomName: "Club" });
+  expect(await reader.removal(choir ?? "")).toBeUndefined();
+});
+
 test("a muted room, an upgraded one and one that was read elsewhere ask for nothing", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const room = await ada.createRoom({ name: "old", open: true });

@@ -2,15 +2,17 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { ListedRoom } from "../../shared/core-port/listed-room.ts";
 import type { SharedRoom } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { Rail, RoomListing, RoomRights, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
+import type { Rail, Removal, RoomListing, RoomRights, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
 import type { RoomListStream } from "../../shared/core-port/streams.ts";
 import type { Batch } from "../../shared/list-diff.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { RoomAttention } from "../attention/room-attention.ts";
+import { personOf } from "../events/face.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
 import type { Follower } from "../interface.ts";
+import { text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { keepChannelsJoined } from "./channel-joins.ts";
@@ -109,6 +111,14 @@ export function startRooms(
         (space) => space.spaceId === spaceId || space.categories.some((category) => category.spaceId === spaceId),
       );
       return shown?.spaceId;
+    },
+
+    async removal(roomId: string): Promise<Removal | undefined> {
+      const room = rooms.room(roomId);
+      const own = room && rooms.member(room.number, userId)?.event;
+      if (!own || room.membership === "join" || own.sender === userId) return undefined;
+      const { displayName: by } = personOf(room.number, own.sender, rooms);
+      return present({ by, roomName: text(rooms.state(room.number, "m.room.name")?.content.name) });
     },
 
     async roomCapabilities(roomId: string): Promise<RoomRights> {

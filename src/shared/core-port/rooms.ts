@@ -103,6 +103,13 @@ export interface RoomListing {
   readonly place?: RoomPlace;
 }
 
+/** Who has put the reader out of a room or space. */
+export interface Removal {
+  readonly by: string;
+  /** None of a room that goes by its people. */
+  readonly roomName?: string;
+}
+
 export interface DirectoryRoom extends Face {
   readonly roomId: RoomId;
   readonly name?: string;

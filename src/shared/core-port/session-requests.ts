@@ -11,7 +11,7 @@ import type {
   SearchResults,
   SearchSort,
 } from "./reading.ts";
-import type { Place, RoomListing, RoomMode, SwitchEntry, SwitchResults } from "./rooms.ts";
+import type { Place, Removal, RoomListing, RoomMode, SwitchEntry, SwitchResults } from "./rooms.ts";
 import type { Routes } from "./route.ts";
 
 /** What every part of the window asks for. */
@@ -25,6 +25,8 @@ export interface WorkspaceRequests {
   roomPlace(roomId: RoomId): RoomListing | undefined;
   /** The space on the rail that shows a joined space: itself, or the one whose category it is. */
   spacePlace(spaceId: SpaceId): SpaceId | undefined;
+  /** Nothing where the reader has left the room or space by themselves. */
+  removal(roomId: RoomId | SpaceId): Removal | undefined;
   /** The people whose presence is followed for the scope, in place of those named before. */
   watchPresence(scope: PresenceScope, userIds: readonly UserId[]): void;
   /** Has everything that waits for the network try at once. */
@@ -39,6 +41,7 @@ export const WORKSPACE = {
   loadAround: "session, nothing",
   roomPlace: "session",
   spacePlace: "session",
+  removal: "session",
   watchPresence: "session, at once",
   reconnect: "session, at once",
   keepStandIn: "session, nothing",

@@ -30,6 +30,7 @@ beforeEach(async () => {
     .answers("forgetHomeRoom", undefined)
     .answers("setSetting", undefined)
     .answers("spacePlace", (spaceId) => spaceId)
+    .answers("removal", undefined)
     .starts("rail", { spaces: [garden], directMessages: [], rooms })
     .starts("directMessages", holding("ada", "bo"))
     .starts("conversations", holding("ada", "bo", "choir"))
@@ -48,7 +49,7 @@ test("a room outside the spaces moves with them between Home and a place of thei
   const { core, host } = pair;
   host.answers("roomPlace", inNoSpace);
   const reading = host.holds("setting", "roomsPlacement");
-  const stop = new ListFollowing(core, chosen).start();
+  const stop = new ListFollowing(core, chosen, () => {}).start();
   const placement = await reading;
   await vi.waitFor(() => expect(core.rail.snapshot()).toBeDefined());
   await settled();
@@ -67,7 +68,7 @@ test("a late answer on a room that the lists lack leads nobody away who has open
   const { core, host } = pair;
   host.keeps("roomsPlacement", "Server");
   const [first, second] = [host.holds("roomPlace"), host.holds("roomPlace")];
-  const stop = new ListFollowing(core, chosen).start();
+  const stop = new ListFollowing(core, chosen, () => {}).start();
   const late = await first;
   chosen.chooseRoom("bo");
   late.answer(inNoSpace);
@@ -86,7 +87,7 @@ test("a late answer on a room that the lists lack leads nobody away who has open
 test("a space's first channel opens once its list has come, and a channel that comes back to an empty one", async () => {
   const { core, host } = pair;
   host.keeps("roomsPlacement", "Server");
-  const stop = new ListFollowing(core, chosen).start();
+  const stop = new ListFollowing(core, chosen, () => {}).start();
   const tree = (...names: readonly string[]) => ({
     ...{ space: garden, joinable: [], categories: [], editable: [] },
     rooms: names.map((roomId) => room(roomId, { roomId })),

@@ -1,3 +1,4 @@
+import type { Removal } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
 import type { ReadableStore, Remover } from "../readable-store.ts";
@@ -9,10 +10,14 @@ import { askPlaceNow, askPlaceOf, isListPresent, listStoresOf, roomListsOf } fro
 
 const logger = new Logger("common/core/places/list-following");
 
-/** Has the open room keep up with the lists, and asks the core for the whereabouts of one that they lack. */
+/**
+ * Has the open room keep up with the lists, and asks the core for the whereabouts of one that they lack. It tells who has put
+ * the reader out of what they saw.
+ */
 export class ListFollowing {
   readonly #core: Core;
   readonly #chosenPlace: ChosenPlaceStore;
+  readonly #onRemoval: (removal: Removal) => void;
   readonly #followed = new Map<ReadableStore<unknown>, Remover>();
   #chosen: ChosenPlace | undefined;
   /** The reader asked for the open room, or has found it in its list. */
@@ -22,9 +27,10 @@ export class ListFollowing {
   /** The choice whose whereabouts the core is being asked for. */
   #asked: ChosenPlace | undefined;
 
-  constructor(core: Core, chosenPlace: ChosenPlaceStore) {
+  constructor(core: Core, chosenPlace: ChosenPlaceStore, onRemoval: (removal: Removal) => void) {
     this.#core = core;
     this.#chosenPlace = chosenPlace;
+    this.#onRemoval = onRemoval;
   }
 
   /** Gives what stops it. */
@@ -82,6 +88,9 @@ export class ListFollowing {
       // Other words may be a draft that stood in the box before the reader came.
       const isWriting = hasWordsInHand() && (isSought || writingsSoFar() > this.#writings);
       this.#chosenPlace.decideAgain({ room, place: shownIn, isSought, isWriting });
+      const gone = place.kind === "Space" && shownIn.kind === "Home" ? place.spaceId : room ? undefined : roomId;
+      const removal = gone === undefined ? undefined : await this.#core.removal(gone);
+      if (removal) this.#onRemoval(removal);
     } catch (error) {
       logger.warn("the whereabouts of the open room could not be read", { place, roomId, error });
     } finally {

@@ -274,8 +274,12 @@ test("a room or space that the reader is put out of closes, and leads nobody's s
   const page = await openPage(core);
   const opened = (room: RoomSummary) => page.getByRole("heading", { level: 1, name: room.displayName }).waitFor();
   await opened(rooms.seedlings);
-  core.answers("roomPlace", undefined).feeds("spaceTree", without(rooms.seedlings), spaces.garden.spaceId);
+  core
+    .answers("roomPlace", undefined)
+    .answers("removal", { by: "Léa Fontaine", roomName: "seedlings" })
+    .feeds("spaceTree", without(rooms.seedlings), spaces.garden.spaceId);
   await opened(rooms.welcome);
+  await page.getByText("Léa Fontaine removed you from seedlings.").waitFor();
 
   await page.getByRole("textbox", { name: "Message #welcome" }).click();
   await page.keyboard.type("You can all");

@@ -3,8 +3,10 @@ import { createPortal } from "react-dom";
 import { focusStop } from "../../../common/controls/focus/roving-focus.ts";
 import { KeptView } from "../../../common/controls/kept-view/kept-view.tsx";
 import { lateView } from "../../../common/controls/late-view.tsx";
+import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
 import type { PresenceHost, ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { loadModulesAhead } from "../../../common/core/late-module.ts";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import { ListFollowing } from "../../../common/core/places/list-following.ts";
@@ -12,6 +14,7 @@ import { hasHadInput } from "../../../common/core/reader-input.ts";
 import { useStorePart } from "../../../common/core/use-store.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
+import type { Removal } from "../../../shared/core-port/rooms.ts";
 import { NoticeBar } from "../../encryption/notice-bar.tsx";
 import { PersonVerificationDialog } from "../../encryption/person-verification-dialog.tsx";
 import { usePersonVerifying } from "../../encryption/use-person-verifying.ts";
@@ -64,7 +67,11 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const [noticesHost] = useState(() => new NoticesHost());
   const [notices] = useState(<NoticesPlace host={noticesHost} />);
   useEffect(() => void loadModulesAhead(), []);
-  useEffect(() => new ListFollowing(core, chosenPlace).start(), [core, chosenPlace]);
+  const toast = useToast();
+  useEffect(() => {
+    const tell = (removal: Removal): void => toast({ kind: "Result", text: removalText(removal) });
+    return new ListFollowing(core, chosenPlace, tell).start();
+  }, [core, chosenPlace, toast]);
   // What the window was left with stands until the place is known too: without that there would be nothing to see.
   const hasPlace = useStorePart(chosenPlace, (chosen) => chosen !== undefined);
   const isCovered = readerDialogs.settingsOpen || dialogs.settings.asked !== undefined;
@@ -141,6 +148,9 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
     </>
   );
 });
+
+const removalText = ({ by, roomName }: Removal): string =>
+  `${nameInSentence(by)} removed you from ${roomName ? nameInSentence(roomName) : "the conversation"}.`;
 
 type HostInputs = Pick<WorkspaceProps, "core" | "userId" | "system" | "opener" | "profiles" | "clock">;
 
