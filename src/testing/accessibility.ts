@@ -20,8 +20,8 @@ interface Axe {
 /** What the design gives, by the rule that would have it otherwise. */
 const GIVEN: Readonly<Record<string, readonly string[]>> = {
   "color-contrast": [
-    // People, code, what a text calls by name, and the button that takes something on have colours of their own.
-    "[data-colour], [class*=_initials_], [data-code], [data-run=Mention], [data-run=Command], [class*=_success_]",
+    // Initials, code, what a text calls by name, and the button that takes something on have colours of their own.
+    "[class*=_initials_], [data-code], [data-run=Mention], [data-run=Command], [class*=_success_]",
     // A channel that is muted or not joined stands back, and so does a message that is on its way.
     "[class*=_faint_] *, [class*=_faded_], [class*=_faded_] *",
     // Faint on the window's own ground.

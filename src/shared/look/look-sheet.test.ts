@@ -127,6 +127,17 @@ test.each([
   }
 });
 
+test.each(THEMES)("people's names and initials are read in the %s theme", (theme) => {
+  const drawn = (name: string): string => tokenValues(theme).get(name)?.drawn ?? "";
+  for (let person = 0; person < 8; person += 1) {
+    for (const ground of ["--brush-content", "--brush-hover", "--brush-mention-row", "--brush-jump-highlight"]) {
+      expect(contrast(drawn(`--brush-name${person}`), drawn(ground))).toBeGreaterThanOrEqual(4.5);
+    }
+    // Initials are a picture.
+    expect(contrast(drawn(`--brush-on-avatar${person}`), drawn(`--brush-avatar${person}`))).toBeGreaterThanOrEqual(3);
+  }
+});
+
 test("saturation reaches every colour but those that say who someone is", () => {
   const sheet = sheetOf({ saturation: 0, accent: "#E91E63" });
   const drawn = drawnUnder(sheet, "ash");

@@ -174,20 +174,20 @@ export const tokenSheet = /* css */ `
   --brush-gif-tile-dim: #00000066;
   --brush-gif-tile-text: #ffffff;
   --brush-link-pill-glyph: #b6b5b5;
-  --brush-name0: var(--role-palette0);
-  --brush-name1: var(--role-palette1);
-  --brush-name2: var(--role-palette2);
-  --brush-name3: var(--role-palette3);
-  --brush-name4: var(--role-palette4);
-  --brush-name5: var(--role-palette5);
-  --brush-name6: var(--role-palette6);
-  --brush-name7: var(--role-palette7);
   --brush-no-results-outline: #1e2126;
   --brush-no-results-peel: #ffc043;
   --brush-no-results-peel-lit: #ffd773;
   --brush-no-results-shine: #ffffff;
   --brush-no-results-spot: #7187dd;
   --brush-on-accent: var(--role-text-on-accent);
+  --brush-on-avatar0: #ffffff;
+  --brush-on-avatar1: #ffffff;
+  --brush-on-avatar2: #ffffff;
+  --brush-on-avatar3: #000000;
+  --brush-on-avatar4: #ffffff;
+  --brush-on-avatar5: #ffffff;
+  --brush-on-avatar6: #000000;
+  --brush-on-avatar7: #ffffff;
   --brush-on-success: #000000;
   --brush-on-vivid: var(--role-text-on-accent);
   --brush-overlay: var(--role-surface-overlay);
@@ -600,6 +600,14 @@ export const tokenSheet = /* css */ `
   --brush-mention-row: #fbf4e5; /* key: Brush.MentionRow */
   --brush-mention-text: #505cdc; /* key: Brush.MentionText */
   --brush-message-hover: #00000008; /* key: Brush.MessageHover */
+  --brush-name0: #4b54e0;
+  --brush-name1: #5f6773;
+  --brush-name2: #057636;
+  --brush-name3: #8d5b05;
+  --brush-name4: #ca1628;
+  --brush-name5: #c20f7c;
+  --brush-name6: #02745f;
+  --brush-name7: #8c4ba7;
   --brush-no-pins-face: #798086; /* key: Brush.NoPinsFace */
   --brush-no-results-ring: #d5dbed; /* key: Brush.NoResultsRing */
   --brush-no-results-sparkle: #d5dbed; /* key: Brush.NoResultsSparkle */
@@ -744,6 +752,14 @@ export const tokenSheet = /* css */ `
   --brush-mention-row: #3b3833;
   --brush-mention-text: #c9cdfb;
   --brush-message-hover: #ffffff0a;
+  --brush-name0: #8ea1ff;
+  --brush-name1: #9ea8b4;
+  --brush-name2: #53bb70;
+  --brush-name3: #faa61a;
+  --brush-name4: #ff827b;
+  --brush-name5: #fe7abb;
+  --brush-name6: #1abc9c;
+  --brush-name7: #d18dee;
   --brush-no-pins-face: var(--role-shade-text-muted);
   --brush-no-results-ring: #1e2126;
   --brush-no-results-sparkle: #282b32;

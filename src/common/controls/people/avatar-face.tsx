@@ -69,7 +69,13 @@ export function AvatarFace({ content, size, shape, cut, className }: AvatarFaceP
       className={classNames(styles.face, SHAPE_CLASSES[shape], cut && styles.cut, className)}
     >
       {!isShown && !isPreviewed && (
-        <div className={styles.plate} style={{ background: `var(--brush-avatar${paletteIndex})` }}>
+        <div
+          className={styles.plate}
+          style={{
+            background: `var(--brush-avatar${paletteIndex})`,
+            color: `var(--brush-on-avatar${paletteIndex})`,
+          }}
+        >
           {mark ? (
             <Glyph name="TalveroMark" className={styles.mark} />
           ) : (
