@@ -46,6 +46,32 @@ test.each([
   await expect.poll(covered).toBe(0);
 });
 
+test("a message that the arrow keys reach stands free of the bars over the list", async () => {
+  const rows = Array.from({ length: 150 }, (_, index) => message(people.priya, `Message ${index}`));
+  const unread = { eventId: rows[0]?.eventId as string, timestampMs: Date.now(), count: 300 };
+  const core = livelyAccount()
+    .starts("timeline", [{ kind: "Reset", values: rows }])
+    .starts("roomUnread", { start: unread });
+  const page = await open(core, LEAST_SIZE);
+  await page.getByText("Message 149", { exact: true }).hover();
+  await page.mouse.wheel(0, -8000);
+  await page.getByRole("region", { name: "Older messages" }).waitFor();
+  await page.getByRole("textbox", { name: "Message #seedlings" }).focus();
+  await page.keyboard.press("Shift+Tab");
+  const isFree = () =>
+    page.evaluate(() => {
+      const row = document.activeElement;
+      const { left, top, width, bottom } = row?.getBoundingClientRect() ?? new DOMRect();
+      return [top + 1, bottom - 1].every((y) => row?.contains(document.elementFromPoint(left + width / 2, y)));
+    });
+  for (const arrow of ["ArrowUp", "ArrowDown"]) {
+    for (let step = 0; step < 9; step += 1) {
+      await page.keyboard.press(arrow);
+      await expect.poll(isFree, { message: `${arrow} ${step}` }).toBe(true);
+    }
+  }
+});
+
 test("the bar to the present says what is shown also beside the member list in a window of usual width", async () => {
   const rows = Array.from({ length: 150 }, (_, index) => message(people.priya, `Message ${index}`));
   const core = livelyAccount().starts("timeline", [{ kind: "Reset", values: rows }]);

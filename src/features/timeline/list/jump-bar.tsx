@@ -15,7 +15,7 @@ export function JumpBar({ aroundEvent, farFromPresent, onJump }: JumpBarProps) {
   const isFar = useStore(farFromPresent);
   if (!aroundEvent && !isFar) return null;
   return (
-    <div className={styles.place}>
+    <div data-over-list="Foot" className={styles.place}>
       <section aria-label="Older messages" className={styles.bar}>
         <span>You're Viewing Older Messages</span>
         <Button kind="Primary" type="button" onClick={() => onJump()}>

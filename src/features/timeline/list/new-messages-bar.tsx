@@ -20,7 +20,7 @@ export function NewMessagesBar({ unseen, today, onJump, onMarkRead }: NewMessage
   if (!run) return null;
   const { count, sinceMs, firstEventId } = run;
   return (
-    <section aria-label="New messages" data-over-list="" className={styles.bar}>
+    <section aria-label="New messages" data-over-list="Top" className={styles.bar}>
       <button
         type="button"
         className={classNames(styles.button, styles.text, ring.ring)}

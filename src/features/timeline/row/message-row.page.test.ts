@@ -132,6 +132,23 @@ test("the keyboard's ring leaves a message's avatar whole", async () => {
   expect(await topOfAvatar()).toEqual(before);
 });
 
+test.each([
+  ["Default", true],
+  ["Compact", false],
+] as const)("a message's toolbar leaves its words free (%s)", async (messageDisplay, continuesGroup) => {
+  const words = "The peppers are sulking, as every year.";
+  const core = livelyAccount()
+    .keeps("lookSettings", { ...defaultLookSettings(), messageDisplay })
+    .starts("timeline", [
+      { kind: "Reset", values: [message(people.priya, "Morning!"), message(people.priya, words, { continuesGroup })] },
+    ]);
+  const page = await open(core);
+  await page.getByRole("listitem", { name: words }).hover();
+  const toolbar = await wordsOf(page.getByRole("toolbar", { name: "Message actions" }));
+  // The letters begin some way under the line's top.
+  expect(toolbar.bottom).toBeLessThan((await wordsOf(page.getByText(words))).top + 4);
+});
+
 test("a message's toolbar does not lie over the quote that the keyboard is on", async () => {
   const answer = message(people.jonas, "An answer", {
     replyEventId: "$quoted",
