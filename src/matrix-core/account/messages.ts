@@ -28,6 +28,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { Acting } from "../timeline/acting.ts";
 import { EventSource } from "../timeline/event-source.ts";
 import { bringBackUnignored } from "../timeline/held-back.ts";
+import { clearLeftRooms } from "../timeline/left-rooms.ts";
 import { followNewFiles } from "../timeline/new-files.ts";
 import { openTimelines } from "../timeline/open-timelines.ts";
 import { keepOwnPolls } from "../timeline/own-polls.ts";
@@ -130,6 +131,11 @@ export function startMessages(options: MessagesOptions) {
         sendToPerson,
       }),
   });
+  const endClearing = clearLeftRooms(
+    context,
+    library,
+    (roomId) => timelines.isOpen(roomId) || outbox.of(roomId).length > 0,
+  );
   const pins = pinOperations(context, underWay, {
     load: source.single.bind(source),
     itemOf: (roomId, eventId) => timelines.itemOf(view(roomId), eventId),
@@ -197,6 +203,7 @@ export function startMessages(options: MessagesOptions) {
     close(): void {
       endRehearsal();
       endBringingBack();
+      endClearing();
       timelines.close();
       ownPolls.close();
       typing.close();

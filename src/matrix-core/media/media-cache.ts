@@ -91,6 +91,15 @@ export class MediaCache {
     return bytes;
   }
 
+  /** Lets go of what is kept of a source, in every size. */
+  async drop(source: string): Promise<void> {
+    const { database } = this.#context;
+    for (const { file } of database.all<{ file: string }>("SELECT file FROM media WHERE source = ?", source)) {
+      await rm(join(this.#folder, file), { force: true });
+      if (database.isOpen) database.run("DELETE FROM media WHERE file = ?", file);
+    }
+  }
+
   async #makeRoom(): Promise<void> {
     const { database } = this.#context;
     const { total } = database.get<{ total: number }>("SELECT coalesce(sum(bytes), 0) AS total FROM media") ?? {

@@ -107,6 +107,13 @@ export class MediaLibrary {
     });
   }
 
+  /** Lets go of what is kept of a message's file and picture. */
+  async drop(content: Content): Promise<void> {
+    for (const source of [fileOf(content), thumbnailOf(record(content.info) ?? {})]) {
+      if (source) await this.#cache.drop(nameOf(source));
+    }
+  }
+
   /** Nothing when the homeserver can't make a small picture of this one. */
   async #thumbnail(
     address: string,

@@ -99,9 +99,15 @@ export class SearchIndex {
     const due = this.#due(block);
     if (due.length === 0 && !this.#unfolded().has(block)) return true;
     const { messages, last } = this.#broughtUpTo(block, due, performance.now() + STEP_MS);
+    const isWhole = due.length === 0 || last === due.at(-1)?.number;
     const clear = Buffer.from(JSON.stringify(messages));
     database.transaction(() => {
       database.run("DELETE FROM search_due WHERE number BETWEEN ? AND ?", block * BLOCK_EVENTS, last);
+      if (isWhole && messages.length === 0) {
+        database.run("DELETE FROM search_text WHERE block = ?", block);
+        database.run("DELETE FROM search_block WHERE number = ?", block);
+        return;
+      }
       database.run(
         "INSERT OR REPLACE INTO search_text (block, filter, messages) VALUES (?, ?, ?)",
         block,
@@ -110,7 +116,7 @@ export class SearchIndex {
       );
     });
     this.#unfolded().delete(block);
-    return due.length === 0 || last === due.at(-1)?.number;
+    return isWhole;
   }
 
   /** The messages of a block with those that are due, as many as there is time for, and the number of the last one taken. */

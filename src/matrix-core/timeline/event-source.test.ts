@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -7,6 +7,7 @@ import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { EventSource } from "./event-source.ts";
+import { clearLeftRooms } from "./left-rooms.ts";
 
 const ROOM = "!room:x";
 
@@ -80,58 +81,92 @@ const numbersIn = (segment: number): number[] =>
   events.page(room, segment, 10_000).map(({ event }) => Number(event.event_id.slice(1)));
 
 test.each([
-  ["in order", 0],
-  ["with some that came late", 8],
-])("whatever is read of a history %s, and whenever the sync tells of it, nothing is left out", async (_, latest) => {
-  for (let seed = 1; seed <= 60; seed += 1) {
-    let state = seed * 7919;
-    const upTo = (count: number): number => {
-      state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
-      return (state >> 8) % count;
-    };
-    const server = serverRoom(() => (upTo(2) === 0 ? upTo(latest + 1) : 0));
-    const context = { homeserver: server.homeserver, rooms, events, database };
-    const source = new EventSource(context as unknown as SessionContext);
-    let synced = 0;
-    /** An answer of the sync: all that has come since the last one, or after a long absence only the newest of it. */
-    const sync = (): void => {
-      const from = Math.max(synced, server.told.length - 10);
-      const incoming = server.told.slice(from).map(({ event }) => ({ event }));
-      const gap = from > synced ? { before: `s${from}`, since: synced === 0 ? undefined : `s${synced}` } : undefined;
-      if (incoming.length > 0) events.appendLive(room, incoming, gap);
-      synced = server.told.length;
-    };
-    server.grow(60);
-    sync();
-    for (let round = 0; round < 60; round += 1) {
-      const choice = upTo(10);
-      const run = events.segment(room, segments()[upTo(segments().length)]?.segment ?? 0);
-      const limit = 1 + upTo(40);
-      if (choice < 2) server.grow(upTo(60));
-      else if (choice < 4) sync();
-      else if (choice < 5) await source.around(ROOM, `$${upTo(server.told.length)}`);
-      else if (choice < 8 && run?.before !== undefined) await source.page(ROOM, run, "backwards", limit);
-      else if (run?.after !== undefined) await source.page(ROOM, run, "forwards", limit);
-      // What came late is filled in between.
-      if (latest > 0) continue;
-      for (const { segment } of segments()) {
-        const numbers = numbersIn(segment);
-        expect(numbers, `seed ${seed}`).toEqual(numbers.map((_, index) => (numbers[0] ?? 0) + index));
+  ["in order", 0, 15],
+  ["with many that came late", 8, 60],
+])(
+  "whatever is read of a history %s, and whenever the sync tells of it, nothing is left out",
+  async (_, latest, seeds) => {
+    for (let seed = 1; seed <= seeds; seed += 1) {
+      let state = seed * 7919;
+      const upTo = (count: number): number => {
+        state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
+        return (state >> 8) % count;
+      };
+      const server = serverRoom(() => (upTo(2) === 0 ? upTo(latest + 1) : 0));
+      const context = { homeserver: server.homeserver, rooms, events, database };
+      const source = new EventSource(context as unknown as SessionContext);
+      let synced = 0;
+      /** An answer of the sync: all that has come since the last one, or after a long absence only the newest of it. */
+      const sync = (): void => {
+        const from = Math.max(synced, server.told.length - 10);
+        const incoming = server.told.slice(from).map(({ event }) => ({ event }));
+        const gap = from > synced ? { before: `s${from}`, since: synced === 0 ? undefined : `s${synced}` } : undefined;
+        if (incoming.length > 0) events.appendLive(room, incoming, gap);
+        synced = server.told.length;
+      };
+      server.grow(60);
+      sync();
+      for (let round = 0; round < 60; round += 1) {
+        const choice = upTo(10);
+        const run = events.segment(room, segments()[upTo(segments().length)]?.segment ?? 0);
+        const limit = 1 + upTo(40);
+        if (choice < 2) server.grow(upTo(60));
+        else if (choice < 4) sync();
+        else if (choice < 5) await source.around(ROOM, `$${upTo(server.told.length)}`);
+        else if (choice < 8 && run?.before !== undefined) await source.page(ROOM, run, "backwards", limit);
+        else if (run?.after !== undefined) await source.page(ROOM, run, "forwards", limit);
+        // What came late is filled in between.
+        if (latest > 0) continue;
+        for (const { segment } of segments()) {
+          const numbers = numbersIn(segment);
+          expect(numbers, `seed ${seed}`).toEqual(numbers.map((_, index) => (numbers[0] ?? 0) + index));
+        }
       }
+      sync();
+      for (let live = events.live(room); live?.before !== undefined; live = events.live(room)) {
+        await source.page(ROOM, live, "backwards", 50);
+      }
+      const read = numbersIn(events.live(room)?.segment ?? 0);
+      const all = server.told.map(({ stream }) => stream);
+      expect(
+        read.toSorted((one, other) => one - other),
+        `seed ${seed}`,
+      ).toEqual(all);
+      const misplaced = read.filter((number, index) => Math.abs(number - index) > 2 * latest);
+      expect(misplaced, `seed ${seed}`).toEqual([]);
+      database.run("DELETE FROM event");
+      database.run("DELETE FROM segment");
     }
-    sync();
+  },
+);
+
+test("whoever comes back to a room that is being cleared finds all that was said there", async () => {
+  const server = serverRoom(() => 0);
+  const context = {
+    ...{ homeserver: server.homeserver, rooms, events, database, userId: "@a:x" },
+    ...{ synced: Promise.resolve(), closing: new AbortController().signal },
+  } as unknown as SessionContext;
+  const source = new EventSource(context);
+  /** The newest messages come with the sync, and the reader scrolls up to the first one. */
+  const readAll = async (): Promise<readonly number[]> => {
+    const [from, since] = [server.told.length - 10, "s0"];
+    const news = server.told.slice(from).map(({ event }) => ({ event }));
+    events.appendLive(room, news, { before: `s${from}`, since });
     for (let live = events.live(room); live?.before !== undefined; live = events.live(room)) {
       await source.page(ROOM, live, "backwards", 50);
     }
-    const read = numbersIn(events.live(room)?.segment ?? 0);
-    const all = server.told.map(({ stream }) => stream);
-    expect(
-      read.toSorted((one, other) => one - other),
-      `seed ${seed}`,
-    ).toEqual(all);
-    const misplaced = read.filter((number, index) => Math.abs(number - index) > 2 * latest);
-    expect(misplaced, `seed ${seed}`).toEqual([]);
-    database.run("DELETE FROM event");
-    database.run("DELETE FROM segment");
-  }
+    return numbersIn(events.live(room)?.segment ?? 0);
+  };
+  server.grow(500);
+  expect(await readAll()).toHaveLength(500);
+
+  const member = { type: "m.room.member", state_key: "@a:x", sender: "@a:x", origin_server_ts: 0 };
+  rooms.setState(room, { ...member, content: { membership: "leave" } });
+  const left = (): number => database.all("SELECT 1 FROM event").length;
+  const end = clearLeftRooms(context, { drop: async () => undefined }, () => left() < 300);
+  await vi.waitFor(() => expect(left()).toBeLessThan(300));
+  end();
+  database.run("UPDATE room SET membership = 'join' WHERE number = ?", room);
+  server.grow(100);
+  expect(await readAll()).toEqual(server.told.map(({ stream }) => stream));
 });

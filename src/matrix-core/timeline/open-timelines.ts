@@ -265,6 +265,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
 
   return {
     open: openTimeline,
+    isOpen: (roomId: string): boolean => [...open].some((entry) => entry.roomId === roomId),
 
     /** A message's row as it stands by itself, outside of a timeline. */
     itemOf(room: RoomView, eventId: string): MessageItem | undefined {

@@ -299,3 +299,35 @@ test("threads hang on their root and are read apart from the room", async () => 
   expect(thread.rows().at(-1)).toMatchObject({ threadRootId: root, replyEventId: eventId });
   expect(await session.threadRoot(room, root)).toMatchObject({ preview: "root" });
 });
+
+test("whoever comes back to a room long after they left finds its history again, which the store had let go of", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ name: "Garden", open: true });
+  await ada.chatter(room, 70);
+  await kim.join(room);
+  const first = await reader(kim);
+  const { folder, database, rooms } = first.context;
+  const texts = async ({ follow }: typeof first): Promise<readonly string[]> => {
+    const garden = await follow(room);
+    while (!(await garden.timeline.paginateBackwards(100)));
+    return garden.texts();
+  };
+  const before = await texts(first);
+  expect(before).toHaveLength(70);
+  await kim.call("POST", `/rooms/${encodeURIComponent(room)}/leave`);
+  const number = rooms.ensure(room);
+  await expect.poll(() => rooms.room(room)?.membership).toBe("leave");
+  database.run(
+    "UPDATE state SET event = json_set(event, '$.origin_server_ts', 0) WHERE room = ? AND state_key = ?",
+    number,
+    kim.userId,
+  );
+  await closers.pop()?.();
+
+  const second = await reader(kim, folder);
+  const stored = () => second.context.database.all("SELECT 1 FROM event WHERE room = ?", number).length;
+  await expect.poll(stored).toBe(0);
+  await kim.join(room);
+  await expect.poll(stored).toBeGreaterThan(0);
+  expect(await texts(second)).toEqual(before);
+});
