@@ -24,7 +24,8 @@ const PREVIEW_PARTS = partsOf({
   uploadedMedia: true,
   embeds: false,
   reactions: true,
-  readReceipts: true,
+  // Nobody reads them, and the words have little room.
+  readReceipts: false,
   gifsWhenFocused: true,
 });
 

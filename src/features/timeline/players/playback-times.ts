@@ -22,6 +22,24 @@ export function trackShare(at: number, start: number, length: number): number {
   return length > 0 ? Math.min(1, Math.max(0, (at - start) / length)) : 0;
 }
 
+/** Where a key moves a slider that stands at a share. Other keys than the arrows, Home and End move none. */
+export function keyedShare(key: string, share: number, step: number): number | undefined {
+  switch (key) {
+    case "ArrowRight":
+    case "ArrowUp":
+      return Math.min(1, share + step);
+    case "ArrowLeft":
+    case "ArrowDown":
+      return Math.max(0, share - step);
+    case "Home":
+      return 0;
+    case "End":
+      return 1;
+    default:
+      return undefined;
+  }
+}
+
 export function playedShare(positionMs: number, lengthMs: number | undefined): number {
   return lengthMs === undefined ? 0 : trackShare(positionMs, 0, lengthMs);
 }

@@ -6,7 +6,7 @@ import { message } from "../../../testing/records.ts";
 import { silence } from "../../../testing/sounds.ts";
 import { livelyAccount, people, rooms } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
-import { isWhole } from "../../../testing/test-browser.ts";
+import { focusedName, isWhole } from "../../../testing/test-browser.ts";
 
 const open = builtPages();
 
@@ -171,6 +171,27 @@ test("the keyboard that began a film can stop it at once", async () => {
   await button("Pause").waitFor();
   await page.keyboard.press("Enter");
   await button("Play").waitFor();
+});
+
+test("the keyboard moves a sound's track and its volume", async () => {
+  const page = await open(roomOf(sound).answers("timelineMedia", silence(100)));
+  const card = player(page, sound);
+  await press(card, "Play");
+  await card.getByText(/\/ 1:40/).waitFor();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("End");
+  await card.getByText("1:40 / 1:40").waitFor();
+  await page.keyboard.press("ArrowLeft");
+  await card.getByText(/^1:3\d/).waitFor();
+
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  const volume = card.getByRole("slider", { name: "Volume" });
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(() => volume.getAttribute("aria-valuenow")).toBe("90");
+  await page.keyboard.press("Escape");
+  expect(await volume.count()).toBe(0);
+  expect(await focusedName(page)).toBe("Volume");
 });
 
 test.each([

@@ -1,8 +1,13 @@
-import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import { classNames } from "../../../common/controls/class-names.ts";
+import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { useEscapeCloses } from "../../../common/controls/use-escape-closes.ts";
-import { trackShare } from "./playback-times.ts";
+import { keyedShare, trackShare } from "./playback-times.ts";
 import { isDrag } from "./seek-track.tsx";
 import styles from "./volume-popup.module.css";
+
+/** How much louder or quieter an arrow key makes it. */
+const KEY_STEP = 0.1;
 
 interface VolumePopupProps {
   /** From 0 to 1. */
@@ -10,17 +15,21 @@ interface VolumePopupProps {
   readonly onVolume: (share: number) => void;
   readonly onClose: () => void;
   /** The button that opened the popup, and closes it itself. */
-  readonly opener: RefObject<Element | null>;
+  readonly opener: RefObject<HTMLElement | null>;
 }
 
-/** Stands above the button that opened it, until the pointer is pressed elsewhere, or Escape. */
+/** Stands above the button that opened it, with the keyboard, until the pointer is pressed elsewhere, or Escape. */
 export function VolumePopup({ volume, onVolume, onClose, opener }: VolumePopupProps) {
   const popup = useRef<HTMLDivElement>(null);
   const track = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
-  useEscapeCloses(onClose);
+  useEscapeCloses(() => {
+    opener.current?.focus();
+    onClose();
+  });
 
   useEffect(() => {
+    popup.current?.focus({ preventScroll: true });
     const pressed = ({ target }: Event): void => {
       const isOurs = target instanceof Node && (popup.current?.contains(target) || opener.current?.contains(target));
       if (!isOurs) close();
@@ -34,19 +43,26 @@ export function VolumePopup({ volume, onVolume, onClose, opener }: VolumePopupPr
     const { bottom, height } = track.current.getBoundingClientRect();
     onVolume(trackShare(bottom - event.clientY, 0, height));
   };
+  const keyDown = (event: KeyboardEvent): void => {
+    const share = keyedShare(event.key, volume, KEY_STEP);
+    if (share === undefined) return;
+    event.preventDefault();
+    onVolume(share);
+  };
   return (
-    // biome-ignore lint/a11y/useFocusableInteractive: the pointer alone moves it.
     <div
       ref={popup}
       role="slider"
+      tabIndex={0}
       aria-label="Volume"
       aria-orientation="vertical"
       aria-valuemin={0}
       aria-valuemax={100}
       aria-valuenow={Math.round(100 * volume)}
-      className={styles.popup}
+      className={classNames(styles.popup, ring.ring)}
       onPointerDown={set}
       onPointerMove={set}
+      onKeyDown={keyDown}
     >
       <div ref={track} className={styles.track}>
         <div className={styles.level} style={{ height: `${100 * volume}%` }} />
