@@ -162,6 +162,10 @@ async function unpack(archive: string, folder: string, onShare: (share: number) 
       yield piece;
     }
   };
-  const [exitCode] = await Promise.all([ended, pipeline(createReadStream(archive), counted, tar.stdin)]);
+  const handedOver = pipeline(createReadStream(archive), counted, tar.stdin);
+  // It fails too where tar gives up early, which only tar's own end explains.
+  handedOver.catch(() => undefined);
+  const exitCode = await ended;
   if (exitCode !== 0) throw new Error(`the package can't be unpacked: tar ended with ${exitCode}`);
+  await handedOver;
 }
