@@ -203,13 +203,20 @@ test("what came while the reader was away is shown from its beginning, as at an 
 });
 
 test("whoever is led over a gap to the newest messages is told of those that lie in it", async () => {
-  const core = roomOf(messages(60));
+  const before = messages(60);
+  const core = roomOf(before);
   const page = await open(core);
   await core.asked("newestSeen");
-  core.feeds("timeline", [{ kind: "PushBack", value: row("Hidden") }]);
+  // They wrote while the network was away.
+  const waiting = message(mara, "Still there?", { isOwn: true, isLocalEcho: true, sendState: "Sending" });
+  core.feeds("timeline", [{ kind: "PushBack", value: waiting }]);
+  await page.getByText("Still there?").waitFor();
+  core.feeds("timeline", reset([...before, row("Hidden")]));
   core.feeds("roomUnread", { start: { eventId: "$far", timestampMs: Date.now(), count: 3000 } });
   await core.asked("newestSeen", 2);
-  core.feeds("timeline", reset(messages(50, "New")));
+  core.feeds("timeline", reset([...messages(50, "New"), waiting]));
+  await page.getByText("New 50 of 50").waitFor();
+  await settled(page);
   await page.getByRole("button", { name: /^3000 new messages since/ }).waitFor();
   expect(await fromEnd(page)).toBeLessThanOrEqual(1);
 });

@@ -5,6 +5,7 @@ import type { MatrixEvent } from "../matrix-event.ts";
 import { latestLines } from "../rooms/latest-line.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
+import { newTransactionId } from "../transaction-id.ts";
 import { watchAttention } from "./room-attention.ts";
 
 const READERS = { "m.mentions": { user_ids: ["@kim:test"] } };
@@ -192,4 +193,16 @@ test("thousands of unread messages are counted on, until their reader has read t
   expect(waiting().messages).toBe(5090);
   take({ event: said("mine", { sender: context.userId }) }, { event: said("yours") });
   expect(waiting().messages).toBe(1);
+});
+
+test.each([
+  ["at once", 0, 0],
+  ["an hour after it was written", 3_600_000, 2],
+])("a message that goes out %s tells whether its writer has read what came before it", (_, ageMs, unread) => {
+  const { context, take, waiting } = ruledRoom();
+  take({ event: said("Where are you?") }, { event: said("We begin.") });
+  expect(waiting().messages).toBe(2);
+  const unsigned = { transaction_id: newTransactionId(Date.now() - ageMs) };
+  take({ event: said("On my way", { sender: context.userId, unsigned }) });
+  expect(waiting().messages).toBe(unread);
 });

@@ -57,8 +57,8 @@ interface LongRun {
 const longRuns = new WeakMap<Database, Map<number, LongRun>>();
 
 /**
- * Where the reader has read up to: their newest receipt, from any device, or what they wrote later. None for a room
- * without a history.
+ * Where the reader has read up to: their newest receipt, from any device, or what they wrote later, unless that went out
+ * long after they had written it. None for a room without a history.
  */
 export function readPositionOf(database: Database, userId: string, room: number): ReadPosition | undefined {
   const live = database.get<{ segment: number }>(
@@ -97,7 +97,8 @@ export function readPositionOf(database: Database, userId: string, room: number)
   const written =
     database.get<{ position: number }>(
       `SELECT position FROM event INDEXED BY event_message
-       WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND ${IS_MESSAGE} ORDER BY position DESC LIMIT 1`,
+       WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND waits IS NULL AND ${IS_MESSAGE}
+       ORDER BY position DESC LIMIT 1`,
       room,
       segment,
       Math.max(read, upTo),
@@ -112,6 +113,10 @@ export function readPositionOf(database: Database, userId: string, room: number)
   const readTime = inLive.length > 0 ? Number.POSITIVE_INFINITY : time;
   return { segment, position, time: readTime, isExact };
 }
+
+/** Whether a message of the reader's went out long after they had written it: it doesn't say that they have read what stood there. */
+export const wentOutLate = (database: Database, eventId: string): boolean =>
+  database.get("SELECT 1 FROM event WHERE event_id = ? AND waits = 0", eventId) !== undefined;
 
 /** The positions of a segment's first and last event. */
 function ends(database: Database, room: number, segment: number): { readonly oldest: number; readonly newest: number } {

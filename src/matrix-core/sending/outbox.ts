@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
@@ -10,6 +9,7 @@ import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
+import { newTransactionId } from "../transaction-id.ts";
 import { uploadFile } from "./file-upload.ts";
 import type { ItemIds } from "./item-ids.ts";
 import { STAGED } from "./left-words.ts";
@@ -152,7 +152,7 @@ export class Outbox {
     const taken = messages.map(({ emptyBox: _, ...message }): OutgoingMessage => {
       const { thread, file, failure } = message;
       const state = failure ? "Failed" : "Sending";
-      return { ...message, thread, file, transactionId: randomUUID(), time, state, eventId: undefined };
+      return { ...message, thread, file, transactionId: newTransactionId(time), time, state, eventId: undefined };
     });
     own.durably(() => {
       for (const { transactionId, roomId, thread, type, content, file, state, failure } of taken) {

@@ -3,11 +3,13 @@ import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
+import { watchAttention } from "../attention/room-attention.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Lock } from "../storage/event-store.ts";
 import { takeOwnAccountData, takeOwnState, takeOwnStep } from "../sync/own-step.ts";
+import { newTransactionId } from "../transaction-id.ts";
 
 let room: ReturnType<typeof offlineRoom>;
 beforeEach(() => {
@@ -249,6 +251,19 @@ test("a line parts what came while the reader was away from what they had seen, 
   readElsewhere(onThePhone);
   room.takeMissed({ event: onThePhone }, { event: news });
   expect(lines()).toEqual(["first", "unseen", "seen to come", "missed", "on the phone", "ReadMarker", "news"]);
+});
+
+test("what others said while the reader's own words waited for the network is new to them", async () => {
+  const attention = watchAttention(room.context);
+  room.take({ event: said("first") });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  chat.seen();
+  const unsigned = { transaction_id: newTransactionId(Date.now() - 3_600_000) };
+  const own = said("Is anybody there?", { sender: room.context.userId, unsigned });
+  room.takeMissed({ event: said("missed") }, { event: own });
+  expect(chat.outline().slice(2)).toEqual(["first", "ReadMarker", "missed", "Is anybody there?"]);
+  attention.close();
 });
 
 test("the homeserver's word of an earlier message, which comes late, makes nothing new of what was read since", async () => {

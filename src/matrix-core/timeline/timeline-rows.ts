@@ -2,6 +2,7 @@ import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { Batch } from "../../shared/list-diff.ts";
 import { atTime } from "../at-time.ts";
+import { wentOutLate } from "../attention/unread.ts";
 import { answeredBy, POLL_END, threadRootOf } from "../events/event-kinds.ts";
 import type { RoomView } from "../events/room-view.ts";
 import type { Follower } from "../interface.ts";
@@ -306,7 +307,7 @@ export class TimelineRows {
 
   /**
    * The line is drawn once, above the first message of others that was unread then. It moves only as the reader reads on
-   * elsewhere. Whoever wrote had read what stood there.
+   * elsewhere. Whoever wrote had read what stood there, unless their message waited for the network.
    */
   #placeMarker(entries: readonly Entry[]): void {
     const readUpTo = this.#markerDue;
@@ -314,7 +315,11 @@ export class TimelineRows {
     const index = entries.findIndex(({ eventId }) => eventId === readUpTo);
     if (index === -1) return;
     const later = entries.slice(index + 1);
-    const written = later.findLastIndex(({ item }) => item?.isOwn && item.kind !== "System" && !item.isLocalEcho);
+    const { database } = this.#options.context;
+    const written = later.findLastIndex(
+      ({ eventId, item }) =>
+        item?.isOwn && item.kind !== "System" && !item.isLocalEcho && !wentOutLate(database, eventId),
+    );
     const isUnread = later.slice(written + 1).some(({ item }) => item && !item.isOwn && item.kind !== "System");
     // What came may lie behind the loaded rows.
     if (isUnread || this.#options.history.isLive) this.#markerDue = undefined;

@@ -9,7 +9,7 @@ import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { RoomUnread } from "../../../shared/core-port/rooms.ts";
 import { isShortcutPressed } from "../../../shared/shortcuts/shortcut-catalogue.ts";
-import { hasJustSent } from "./echoes.ts";
+import { echoesOf } from "./echoes.ts";
 import { placeOf } from "./row-geometry.ts";
 import { seesNewest } from "./scroll-places.ts";
 import { barShows, nextUnseen, UNSEEN_AT_OPENING, type UnseenEvent, type UnseenState } from "./unseen.ts";
@@ -37,15 +37,17 @@ interface Reading {
 export function useReading(options: ReadingOptions): Reading {
   const { rows, unread, around, active, timeline } = options;
   const [unseen] = useState(() => new ValueStore<UnseenState>(UNSEEN_AT_OPENING));
-  const last = useRef<readonly MessageItem[]>([]);
+  const sent = useRef<ReadonlySet<ItemId>>(undefined);
   const newestReported = useRef<ItemId>(undefined);
   const send = useCallback((event: UnseenEvent) => unseen.set(nextUnseen(unseen.snapshot(), event)), [unseen]);
 
   useLayoutEffect(() => {
-    // What could not be sent comes with its room, and says nothing of those who open it.
-    const underWay = rows.filter(({ sendState }) => sendState !== "Failed");
-    if (hasJustSent(underWay, last.current)) send({ kind: "Done" });
-    last.current = rows;
+    // What waited already as the room opened says nothing of those who open it.
+    const echoes = echoesOf(rows);
+    sent.current ??= echoes;
+    if (!echoes.isSubsetOf(sent.current)) send({ kind: "Done" });
+    // While the list ends in a gap they are not in it.
+    sent.current = sent.current.union(echoes);
   }, [rows, send]);
 
   const reported = useLatest(() => {
