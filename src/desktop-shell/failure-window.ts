@@ -85,6 +85,7 @@ function dialogues({ title, text }: FailureWords): readonly (readonly [string, .
 const escaped = (text: string): string =>
   text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll('"', "&quot;");
 
+/** An element's own handler takes `close` for the document's, and a false answer to a key keeps it from the button. */
 const pageOf = ({ title, text }: FailureWords): string => `<!doctype html>
 <html lang="en"><meta charset="utf-8"><title>${escaped(title)}</title>
 <style>
@@ -100,5 +101,5 @@ ${text
   .split("\n")
   .map((line) => `<p>${escaped(line)}</p>`)
   .join("")}
-<button autofocus onclick="close()">Close</button>
-<script>onkeydown = ({ key }) => key === "Escape" && close()</script>`;
+<button autofocus onclick="window.close()">Close</button>
+<script>onkeydown = ({ key }) => { if (key === "Escape") close(); }</script>`;

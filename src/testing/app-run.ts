@@ -95,7 +95,7 @@ export async function openAppRun(): Promise<AppRun> {
         window = await desktop.run("xdotool", "search", "--onlyvisible", "--name", title);
         return window !== "";
       });
-      await desktop.run("xdotool", "windowfocus", "--sync", window, "key", "Escape");
+      await desktop.run("xdotool", "windowfocus", "--sync", window, "key", "Return");
     },
     close: () => {
       for (const app of running) app.kill("SIGKILL");
