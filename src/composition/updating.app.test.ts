@@ -155,6 +155,48 @@ it("installs from one file, and is in the next version with the reader's session
   expect([existsSync(at("data/talvero")), existsSync(at("config/Talvero/account"))]).toEqual([false, true]);
 });
 
+it("sends each message once that is entered until a restart into the next version closes the window", async () => {
+  copyFileSync(at("first-feed"), at("feed/linux-x64-stable.json"));
+  start(installer);
+  const page = await pageOf("renderer");
+  const nora = await newAccount(inject("homeserver"), "nora");
+  const room = await nora.createRoom({ name: "greenhouse" });
+  await signIn(page, nora);
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await button("Rooms").click();
+  await button("greenhouse").click();
+  copyFileSync(at("second-feed"), at("feed/linux-x64-stable.json"));
+  await page.keyboard.press("Control+,");
+  await page.getByRole("navigation").getByRole("button", { name: "Updates", exact: true }).click();
+  await button("Check for updates").click();
+  await button("Restart to update").waitFor();
+  await page.keyboard.press("Escape");
+
+  const entered: string[] = [];
+  page.on("console", (message) => message.text() && entered.push(message.text()));
+  const box = page.getByRole("textbox", { name: "Message" });
+  await box.evaluate((element) =>
+    addEventListener("keydown", ({ key }) => key === "Enter" && console.log(element.textContent), { capture: true }),
+  );
+  rmSync(portFile());
+  feedMayGo = sleep(1000);
+  await button("Update Ready!").click();
+  await box.click();
+  // The page takes nothing more once the app begins to close.
+  for (let word = 1; !page.isClosed(); word += 1) await desktop.run("xdotool", "type", "--delay", "1", `${word}\n`);
+
+  const next = (await pageOf("renderer")).getByRole("textbox", { name: "Message" });
+  const left = (await next.innerText()).trim();
+  expect(versionInForce()).toBe("versions/2.0.0");
+  const said = async () => {
+    const path = `/rooms/${encodeURIComponent(room)}/messages?dir=b&limit=1000`;
+    const { chunk } = await nora.call<{ chunk: { content: { body?: string } }[] }>("GET", path);
+    return chunk.flatMap(({ content }) => content.body ?? []).reverse();
+  };
+  expect(entered.length).toBeGreaterThan(1);
+  await expect.poll(async () => [...(await said()), ...(left ? [left] : [])]).toEqual(entered);
+});
+
 it("opens also where the browser takes eight seconds to come up", async () => {
   writeFileSync(at("slow-engine"), "");
   copyFileSync(at("first-feed"), at("feed/linux-x64-stable.json"));
