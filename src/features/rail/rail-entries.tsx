@@ -35,6 +35,29 @@ export const HomeEntry = memo(function HomeEntry({ selected, onPlace, ...roving 
   );
 });
 
+interface InvitationsEntryProps extends RailRoving {
+  readonly count: number;
+  readonly onPlace: (place: Place) => void;
+}
+
+/** Leads Home, where the invitations wait for an answer. */
+export const InvitationsEntry = memo(function InvitationsEntry({ count, onPlace, ...roving }: InvitationsEntryProps) {
+  return (
+    <RailEntry
+      {...roving}
+      label="Invitations"
+      pill="Unread"
+      count={count}
+      countText={String}
+      onChoose={() => onPlace({ kind: "Home" })}
+    >
+      <span className={styles.tile}>
+        <Glyph name="UserPlus" />
+      </span>
+    </RailEntry>
+  );
+});
+
 interface DirectMessageEntryProps extends RailRoving {
   readonly room: RoomSummary;
   /** The thread in which its last message stands. */

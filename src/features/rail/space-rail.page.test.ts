@@ -50,6 +50,22 @@ test("the rail shows where the reader is and what waits, and takes them there", 
   expect(await entry(page, "Direct Messages").getAttribute("tabindex")).toBe("0");
 });
 
+test("whoever is invited sees so wherever they are, and is led to where they can answer", async () => {
+  const invited = [conversations.priya, conversations.lea].map((room) => ({ ...room, inviter: room.displayName }));
+  const core = livelyAccount();
+  const page = await openPage(core);
+  await entry(page, "Rooftop Garden").waitFor();
+  core.feeds("invitations", [{ kind: "Reset", values: invited }]);
+  await vi.waitFor(async () =>
+    expect((await shown(page)).slice(0, 2)).toEqual(["Direct Messages None", "Invitations Unread 2"]),
+  );
+  await entry(page, "Invitations").click();
+  const home = page.getByRole("navigation", { name: "Home" });
+  await home.getByRole("list", { name: "Invitations" }).getByText("Priya Nair").first().waitFor();
+  core.feeds("invitations", [{ kind: "Reset", values: [] }]);
+  await entry(page, "Invitations").waitFor({ state: "detached" });
+});
+
 test("the rail goes to the place that is open, however far down it stands", async () => {
   const many = Array.from({ length: 40 }, (_, index) => ({
     ...spaces.garden,

@@ -15,11 +15,20 @@ import { STAND_IN } from "../../shared/bridge/stand-in.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { Place, Rail, SpaceSummary } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
-import { AddEntry, DirectMessageEntry, ExploreEntry, HomeEntry, RoomsEntry, SpaceEntry } from "./rail-entries.tsx";
+import {
+  AddEntry,
+  DirectMessageEntry,
+  ExploreEntry,
+  HomeEntry,
+  InvitationsEntry,
+  RoomsEntry,
+  SpaceEntry,
+} from "./rail-entries.tsx";
 import { type OpenSpaceMenu, SpaceMenu } from "./space-menu.tsx";
 import styles from "./space-rail.module.css";
 
 const HOME_KEY = "home";
+const INVITATIONS_KEY = "invitations";
 const ROOMS_KEY = "rooms";
 const ADD_KEY = "add";
 const EXPLORE_KEY = "explore";
@@ -52,9 +61,10 @@ function leftScroll(): number {
 
 const EMPTY: Pick<OnPage<Rail>, "spaces" | "directMessages"> = { spaces: [], directMessages: [] };
 
-/** The column of places: Home, the conversations that wait, the rooms in no space, and the spaces. */
+/** The column of places: Home, the invitations and conversations that wait, the rooms in no space, and the spaces. */
 export function SpaceRail({ core, chosenPlace, opener, requests, explore }: SpaceRailProps) {
   const rail = useStore(core.rail);
+  const invitations = useStorePart(core.invitations, ({ length }) => length);
   const shown = useStorePart(chosenPlace, (chosen) => chosen?.place);
   const rooms = roomsEntryOf(rail, useStore(core.setting("roomsPlacement")));
   const [menu, setMenu] = useState<OpenSpaceMenu>();
@@ -62,6 +72,7 @@ export function SpaceRail({ core, chosenPlace, opener, requests, explore }: Spac
   const { spaces, directMessages } = rail ?? EMPTY;
   const roving = useRovingFocus([
     HOME_KEY,
+    ...(invitations > 0 ? [INVITATIONS_KEY] : []),
     ...directMessages.map(({ room }) => room.roomId),
     ...(rooms ? [ROOMS_KEY] : []),
     ...spaces.map(({ spaceId }) => spaceId),
@@ -111,6 +122,9 @@ export function SpaceRail({ core, chosenPlace, opener, requests, explore }: Spac
     <nav ref={nav} aria-label="Servers" data-late={rail === undefined} className={styles.rail}>
       <ul ref={keptFocus} {...viewport} className={styles.entries} onKeyDown={roving.onKeyDown}>
         <HomeEntry {...rovingOf(HOME_KEY)} {...placeProps(HOME)} />
+        {invitations > 0 && (
+          <InvitationsEntry {...rovingOf(INVITATIONS_KEY)} count={invitations} onPlace={actions.showPlace} />
+        )}
         {directMessages.map(({ room, latest }) => (
           <DirectMessageEntry
             key={room.roomId}

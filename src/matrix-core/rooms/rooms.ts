@@ -116,7 +116,7 @@ export function startRooms(
     async removal(roomId: string): Promise<Removal | undefined> {
       const room = rooms.room(roomId);
       const own = room && rooms.member(room.number, userId)?.event;
-      if (!own || room.membership === "join" || own.sender === userId) return undefined;
+      if (!own || !["leave", "ban"].includes(room.membership) || own.sender === userId) return undefined;
       const { displayName: by } = personOf(room.number, own.sender, rooms);
       return present({ by, roomName: text(rooms.state(room.number, "m.room.name")?.content.name) });
     },
