@@ -1,3 +1,4 @@
+import { Database } from "../src/matrix-core/storage/database.ts";
 import { openEncryptedRoom } from "../src/testing/encrypted-room.ts";
 import { atMost, type Figure, plain } from "./figure.ts";
 
@@ -6,8 +7,23 @@ const MESSAGES = 30;
 interface Sent {
   readonly first: number;
   readonly later: number;
+  /** What of that is not the disk's: nearly all of it is the encryption library's. */
+  readonly inLibrary: number;
   /** How often the devices were looked at for the later ones. */
   readonly looks: number;
+}
+
+let writing = 0;
+for (const method of ["run", "insert"] as const) {
+  const write = Database.prototype[method];
+  Database.prototype[method] = function (...given) {
+    const started = performance.now();
+    try {
+      return write.apply(this, given);
+    } finally {
+      writing += performance.now() - started;
+    }
+  };
 }
 
 /** What messages cost in an encrypted room where people have that many devices. */
@@ -28,10 +44,16 @@ async function sent(devices: number): Promise<Sent> {
   const first = await send();
   looks = 0;
   const times: number[] = [];
-  for (let message = 0; message < MESSAGES; message += 1) times.push(await send());
+  const timesInLibrary: number[] = [];
+  for (let message = 0; message < MESSAGES; message += 1) {
+    writing = 0;
+    const time = await send();
+    times.push(time);
+    timesInLibrary.push(time - writing);
+  }
   await close();
   // What else the machine does only ever adds to it.
-  return { first, later: Math.min(...times), looks };
+  return { first, later: Math.min(...times), inLibrary: Math.min(...timesInLibrary), looks };
 }
 
 /** Messages into encrypted rooms where people have many devices. */
@@ -41,8 +63,11 @@ export async function run(): Promise<Figure[]> {
   return [
     plain("the first message into a room with 10,000 devices", many.first, "ms"),
     atMost(`looks at those devices for ${MESSAGES} later ones`, many.looks, 0),
-    // With each message the library writes down anew who has its key.
+    // With each message the library seals and writes down anew who has its key. That alone takes longer than the 1.5 times
+    // which a message may cost more than with 100 devices.
     plain("the fastest of them", many.later, "ms"),
+    plain("of that in the encryption library", many.inLibrary, "ms"),
     plain("the same with 100 devices", few.later, "ms"),
+    plain("a later one with 10,000 devices, against one with 100", many.later / few.later, "times"),
   ];
 }
