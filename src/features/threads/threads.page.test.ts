@@ -17,8 +17,9 @@ const courgettes: ThreadEntry = {
   root: line(people.tomasz, "There is always a bed for courgettes."),
   latest: line(people.lea, "Then I'll bring the seeds."),
   replyCount: 5,
+  hasUnread: true,
 };
-const untitled: ThreadEntry = { rootEventId: "$picture", root: line(people.kofi, ""), replyCount: 1 };
+const untitled: ThreadEntry = { rootEventId: "$picture", root: line(people.kofi, ""), replyCount: 1, hasUnread: false };
 
 test("the list names each thread and opens it beside the room, with its title at once", async () => {
   const core = livelyAccount().starts("threadList", [courgettes, untitled]);
@@ -29,7 +30,9 @@ test("the list names each thread and opens it beside the room, with its title at
   const rows = dialog.getByRole("listitem");
   await rows.first().waitFor();
   expect(await rows.allInnerTexts()).toEqual([
-    expect.stringMatching(/bed for courgettes.*5 replies\s+started by Tomasz Zieliński.*Then I'll bring the seeds/s),
+    expect.stringMatching(
+      /bed for courgettes.*5 replies\s+started by Tomasz Zieliński\s+NEW.*Then I'll bring the seeds/s,
+    ),
     expect.stringMatching(/^Thread\s+1 reply\s+started by Kofi Mensah$/),
   ]);
   (await first).answer(true);

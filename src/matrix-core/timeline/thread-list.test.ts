@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { followRows } from "../../testing/open-messages.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 
@@ -30,6 +31,22 @@ test("a room's thread list looks at those threads alone to which something happe
   room.take({ event: said("", { content: { ...edited, "m.relates_to": relation } }) });
   expect(told.at(-1)?.[0]?.latest?.preview).toBe("later");
   expect(looked.mock.calls.length).toBeLessThan(30);
+});
+
+test("a thread is new to its reader until they have read it", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const soon = Date.now() + 60_000;
+  const root = { ...said("root"), origin_server_ts: soon };
+  const reply = { ...replyTo(root.event_id, "reply"), origin_server_ts: soon + 1 };
+  room.take({ event: root }, { event: reply });
+  const list = await room.openThreadList(room.roomId);
+  const isNew: (boolean | undefined)[] = [];
+  list.followThreads(([thread]) => isNew.push(thread?.hasUnread));
+  const replies = followRows(await room.openThread(room.roomId, root.event_id));
+  await replies.reach((rows) => rows.at(-1)?.body === "reply");
+  replies.seen();
+  expect(isNew).toEqual([true, false]);
 });
 
 test("a thread on an answer that is deleted shows the answer's words no longer", async () => {

@@ -1,4 +1,3 @@
-import { present } from "../../shared/core-port/present.ts";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { backgroundWork } from "../background-work.ts";
@@ -17,7 +16,7 @@ const MOST_PAGES = 10;
 
 /** The threads of a room, the one with the newest reply first. */
 export function openThreadList(context: SessionContext, source: EventSource, view: RoomView): CoreThreadList {
-  const { database, events, rooms, changes } = context;
+  const { database, events, rooms, changes, userId } = context;
   const { room, roomId } = view;
   const listeners = new Listeners<[]>();
   let from: string | undefined;
@@ -34,8 +33,7 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
     const thread = threadOf(root, context, view, (person) => ignored.has(person));
     if (!thread) return undefined;
     const line = messageLineOf(root, view, events);
-    const { latest, replyCount } = thread;
-    return present({ rootEventId, root: isRedacted(root) ? { ...line, preview: "" } : line, latest, replyCount });
+    return { rootEventId, root: isRedacted(root) ? { ...line, preview: "" } : line, ...thread };
   };
   const threads = (): readonly ThreadEntry[] =>
     database
@@ -60,6 +58,12 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
       return entries.delete(thread ?? relation?.target ?? eventId) || thread !== undefined;
     });
     return isAbout.includes(true);
+  };
+  /** The same for those with something new, where the reader has read on. */
+  const isReadOn = ({ receipts }: RoomChange): boolean => {
+    const unread = receipts.includes(userId) ? [...entries].filter(([, thread]) => thread?.hasUnread) : [];
+    for (const [rootEventId] of unread) entries.delete(rootEventId);
+    return unread.length > 0;
   };
   /** What was answered in a gap of the sync is in no other answer. New threads come before those that are known. */
   const readGap = backgroundWork(
@@ -87,7 +91,7 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
     const people = view.take(change);
     const hasNewFaces = people === "everybody" || people.size > 0;
     if (hasNewFaces) entries.clear();
-    if (forget(change) || hasNewFaces) listeners.tell();
+    if (forget(change) || isReadOn(change) || hasNewFaces) listeners.tell();
     if (change.gap) readGap();
   });
 

@@ -1,5 +1,5 @@
 import type { EventId, UserId } from "./identifiers.ts";
-import type { MediaInfo, MessageItem, MessageLine, Reply } from "./messages.ts";
+import type { MediaInfo, MessageItem, MessageLine, Reply, ThreadSummary } from "./messages.ts";
 import type { RoomPlace, RoomSummary } from "./rooms.ts";
 
 /** A message that mentions the reader, as the inbox lists it. */
@@ -32,11 +32,9 @@ export interface PinnedList {
   readonly failed: number;
 }
 
-export interface ThreadEntry {
+export interface ThreadEntry extends ThreadSummary {
   readonly rootEventId: EventId;
   readonly root: MessageLine;
-  readonly latest?: MessageLine;
-  readonly replyCount: number;
 }
 
 export type SearchContent = "Link" | "File" | "Picture" | "Video";
