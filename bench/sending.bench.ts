@@ -13,6 +13,7 @@ interface Sent {
   readonly looks: number;
 }
 
+/** How long the databases have been writing. */
 let writing = 0;
 for (const method of ["run", "insert"] as const) {
   const write = Database.prototype[method];
