@@ -55,6 +55,19 @@ test("a jump to a reply in a thread shows it in its room, with the message that 
   expect([...live.texts(), ...jumped.texts()]).not.toContain("an answer");
 });
 
+test.each([
+  ["join", "Left"],
+  ["invite", "Declined"],
+  ["knock", undefined],
+])("whoever leaves after %s is told as %s", async (before, kind) => {
+  const unsigned = { prev_content: { membership: before } };
+  const event = said("", { type: "m.room.member", state_key: "@ada:test", content: { membership: "leave" }, unsigned });
+  room.take({ event: said("hello") }, { event });
+  const { reach } = await room.open();
+  const rows = await reach((now) => now.length > 0);
+  expect(rows.find(({ system }) => system)?.system?.kind).toBe(kind);
+});
+
 test("no change of the room is told that was none, nor that it goes on for a room that knows nothing of it", async () => {
   const { rooms, database } = room.context;
   const other = rooms.ensure("!other:test");

@@ -74,6 +74,8 @@ function memberChange(
       return { kind: "Banned", member };
     case "leave":
       if (userId !== sender) return before.membership === "ban" ? undefined : { kind: "Removed", member };
+      // Whoever has invited them would go on writing to nobody.
+      if (before.membership === "invite") return { kind: "Declined", member };
       return before.membership === "join" || before.membership === undefined ? { kind: "Left", member } : undefined;
     default:
       return undefined;

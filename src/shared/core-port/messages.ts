@@ -124,6 +124,7 @@ export interface SystemChange {
     | "Joined"
     | "Left"
     | "Invited"
+    | "Declined"
     | "Removed"
     | "Banned"
     | "Renamed"

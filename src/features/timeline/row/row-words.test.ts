@@ -21,6 +21,7 @@ test.each<[SystemChange, string]>([
   [{ kind: "Joined", member: "Ben" }, "Ben joined."],
   [{ kind: "Joined" }, " joined."],
   [{ kind: "Invited", member: "W".repeat(250) }, `Ada invited ${"W".repeat(48)}….`],
+  [{ kind: "Declined", member: "Ben" }, "Ben declined the invitation."],
   [{ kind: "Removed", member: "Ben" }, "Ada removed Ben."],
   [{ kind: "Renamed", name: "seeds" }, "Ada changed the channel name: seeds"],
   [{ kind: "Renamed", name: "" }, "Ada removed the channel name."],

@@ -27,6 +27,8 @@ export function systemSentence(change: SystemChange, sender: string): SystemSent
       return { name: member, sentence: " left.", ...WENT };
     case "Invited":
       return { name: actor, sentence: ` invited ${member}.`, ...CAME };
+    case "Declined":
+      return { name: member, sentence: " declined the invitation.", ...WENT };
     case "Removed":
       return { name: actor, sentence: ` removed ${member}.`, ...WENT };
     case "Banned":
