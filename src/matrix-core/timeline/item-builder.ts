@@ -38,6 +38,9 @@ const TEXT_TYPES = new Set(["m.text", "m.emote", "m.notice"]);
 /** What shows nothing: blanks, and signs without a look of their own. */
 const BLANKS = /^[\s\p{Default_Ignorable_Code_Point}\u2800]*$/u;
 
+/** A refused message stays the last one: of a long one only the beginning, or it would hide what is said after it. */
+const REFUSED_PORTION = 500;
+
 /** Builds the row of an event out of what the store knows of it; none for an event that shows nothing. */
 export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Sending): OwnItem | undefined {
   const { event } = stored;
@@ -77,7 +80,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Send
   const { content } = current;
   const msgtype = text(content.msgtype);
   const isPoll = POLL_START.includes(event.type);
-  const { body, blocks, link, isCut } = textOf(event.type, content, view.nameOf, PORTION);
+  const { body, blocks, link, isCut } = textOf(event.type, content, view.nameOf, isRefused ? REFUSED_PORTION : PORTION);
   const words = [body, ...blocks.flatMap(({ runs }) => runs.map((run) => run.text))];
   const isEmpty = TEXT_TYPES.has(msgtype ?? "") && words.every((word) => BLANKS.test(word));
   const isShown = isPoll || event.type === "m.sticker" || MESSAGE_TYPES.has(msgtype ?? "");

@@ -760,6 +760,13 @@ test("a message that could not be sent can be taken away, mended or tried again"
   await chat.reach((rows) => rows.at(-1)?.body === "four");
   expect(messages()).toEqual(["one", "two", "three", "four"].map((text) => [text, "Failed"]));
 
+  const long = "It goes on. ".repeat(200).trim();
+  await box.send(long);
+  const { itemId, body } = (await chat.reach((rows) => rows.at(-1)?.isCut === true)).at(-1) as MessageItem;
+  expect(body.length).toBeLessThan(1000);
+  expect(await chat.timeline.editTextOf(itemId)).toBe(long);
+  await box.cancel(itemId);
+
   const idOf = (text: string) => chat.find(text).itemId;
   await box.cancel(idOf("one"));
   await chat.timeline.deleteMessage(idOf("two"));
