@@ -22,6 +22,8 @@ interface PersonCardViewProps {
   readonly place: "Popout" | "Column" | "FullProfile";
   /** The room in which the reader met the person; the full profile knows none. */
   readonly roomId?: RoomId | undefined;
+  /** How many are in that room: whoever comes into it shares one more with the reader. */
+  readonly memberCount?: number | undefined;
   /** The full profile's buttons, before the one of the menu. */
   readonly actions?: ReactNode;
   /** Runs before whatever leads away from the card. */
@@ -29,7 +31,7 @@ interface PersonCardViewProps {
 }
 
 /** A person: who they are, what they say, what the reader shares with them and which role they have. */
-export function PersonCardView({ host, card, place, roomId, actions, onLeave }: PersonCardViewProps) {
+export function PersonCardView({ host, card, place, roomId, memberCount, actions, onLeave }: PersonCardViewProps) {
   const { core, stores } = host;
   const { person, verification, isReader } = card;
   const { userId } = person;
@@ -76,7 +78,7 @@ export function PersonCardView({ host, card, place, roomId, actions, onLeave }: 
         </div>
       ) : (
         <>
-          <SharedRoomsLine core={core} userId={userId} />
+          <SharedRoomsLine {...{ core, userId, memberCount }} />
           {roomId !== undefined && <CardRoleLine {...{ host, person, roomId, moderation, onLeave }} />}
         </>
       )}
@@ -93,8 +95,12 @@ function useWatchedPresence({ profileScope }: Pick<PageStores, "profileScope">, 
   }, [profileScope, userId]);
 }
 
-function SharedRoomsLine({ core, userId }: { readonly core: Core; readonly userId: UserId }) {
-  const count = useSharedRoomCount(core, userId);
+function SharedRoomsLine({
+  core,
+  userId,
+  memberCount,
+}: Pick<PersonCardViewProps, "memberCount"> & { readonly core: Core; readonly userId: UserId }) {
+  const count = useSharedRoomCount(core, userId, memberCount);
   const words = count === 1 ? "1 Shared Room" : `${count} Shared Rooms`;
   return (
     <div data-late={count === undefined} className={styles.shared}>

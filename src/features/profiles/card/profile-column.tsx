@@ -11,25 +11,26 @@ interface ProfileColumnProps {
   /** The other one in the conversation; none while the room is not known. */
   readonly person: PersonFace | undefined;
   readonly roomId: RoomId;
+  readonly memberCount: number | undefined;
 }
 
 /** The profile beside a conversation of two. */
-export function ProfileColumn({ host, person, roomId }: ProfileColumnProps) {
+export function ProfileColumn({ person, ...props }: ProfileColumnProps) {
   return (
     <aside aria-label="User profile" className={styles.column}>
-      {person && <ColumnFrame host={host} person={person} roomId={roomId} />}
+      {person && <ColumnFrame person={person} {...props} />}
     </aside>
   );
 }
 
 const stay = (): void => {};
 
-function ColumnFrame({ host, person, roomId }: ProfileColumnProps & { readonly person: PersonFace }) {
+function ColumnFrame({ host, person, roomId, memberCount }: ProfileColumnProps & { readonly person: PersonFace }) {
   const card = useShownCard(host, person, roomId);
   return (
     <div className={styles.frame}>
       <div className={styles.card}>
-        <PersonCardView {...{ host, card, roomId }} place="Column" onLeave={stay} />
+        <PersonCardView {...{ host, card, roomId, memberCount }} place="Column" onLeave={stay} />
       </div>
       <Button
         kind="Secondary"

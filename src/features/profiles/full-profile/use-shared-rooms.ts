@@ -25,9 +25,13 @@ const readCount = (core: Pick<Core, "sharedRoomCount">, userId: UserId) =>
 const readRooms = (core: Pick<Core, "sharedRooms">, userId: UserId) =>
   readOrWarn(core.sharedRooms(userId), userId, "list");
 
-/** How many rooms the reader shares with a person; absent until it is known. */
-export function useSharedRoomCount(core: Pick<Core, "sharedRoomCount">, userId: UserId): number | undefined {
-  const count = useRead(core, [userId], readCount);
+/** How many rooms the reader shares with a person, told anew for another `version`; absent until it is known. */
+export function useSharedRoomCount(
+  core: Pick<Core, "sharedRoomCount">,
+  userId: UserId,
+  version?: number,
+): number | undefined {
+  const count = useRead(core, [userId], readCount, version);
   return count === "Reading" ? undefined : count;
 }
 

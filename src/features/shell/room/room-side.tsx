@@ -80,7 +80,13 @@ export function RoomSide(props: RoomSideProps): ReactNode {
   if (panel === "Profile") {
     return (
       <div className={styles.profile}>
-        <ProfileColumn key={roomId} host={profileHost} person={partnerFaceOf(room)} roomId={roomId} />
+        <ProfileColumn
+          key={roomId}
+          host={profileHost}
+          person={partnerFaceOf(room)}
+          roomId={roomId}
+          memberCount={room?.memberCount}
+        />
       </div>
     );
   }
