@@ -119,6 +119,7 @@ function ownNode() {
 
 const [task = "", ...rest] = process.argv.slice(2);
 const { script, needs } = TASKS[task] ?? giveUp(`What to do? ${Object.keys(TASKS).join(", ")}`);
+if (task === "--try" && process.getuid?.() !== 0) giveUp("`npm run try` starts a homeserver, which only root can do.");
 if (!packagesAreThere()) installPackages();
 const missing = needs.filter((need) => !need.isThere());
 if (missing.length > 0) installFromSystem(missing);

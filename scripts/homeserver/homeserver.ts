@@ -39,6 +39,7 @@ export async function setUpHomeserver(): Promise<void> {
   if (isSetUp()) return;
   if (process.getuid?.() !== 0) throw new Error("the test homeserver is set up by root alone (it lives in a chroot)");
   if (await isSetUpByAnother()) return;
+  console.log("Setting up a homeserver (once, some minutes)...");
   removeLeftovers(CACHE);
   const fresh = join(CACHE, `tree-${process.pid}`);
   writeFileSync(SETTING_UP, `${process.pid}`);
