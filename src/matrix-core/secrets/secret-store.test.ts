@@ -20,7 +20,8 @@ function onService(steps: string, launcher: readonly string[], environment: Node
     console.log(JSON.stringify(found));
     process.exit();`;
   const [command = "", ...args] = [...launcher, process.execPath, "--input-type=module", "--eval", program];
-  const { TALVERO_E2E, ...own } = process.env;
+  // Without a display the service asks nobody for a password.
+  const { TALVERO_E2E, DISPLAY, WAYLAND_DISPLAY, ...own } = process.env;
   const { stdout, stderr } = spawnSync(command, args, {
     env: { ...own, XDG_DATA_HOME: folder, ...environment },
     encoding: "utf8",

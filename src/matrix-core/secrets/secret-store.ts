@@ -25,16 +25,20 @@ export function openSecretStore(service: string, folder: string): SecretStore {
   return keepsSecretsInFiles() ? fileSecrets(join(folder, "test-secrets.json")) : serviceSecrets(service);
 }
 
+/**
+ * How the package says that the reader has no keyring yet, as on a desktop without a login of its own. The service asks them
+ * for a password once it is to make one.
+ */
+const NO_KEYRING = "Secret Service: no result found";
+
 function serviceSecrets(service: string): SecretStore {
   // Without the named store the package would fall back to the kernel's keyring, which forgets at a restart.
   const options = { linux: { store: "secret-service" } } as const;
   const call = async <Answer>(
-    name: string,
-    work: (entry: import("@napi-rs/keyring").AsyncEntry) => Promise<Answer>,
+    work: (keyring: typeof import("@napi-rs/keyring")) => Promise<Answer>,
   ): Promise<Answer> => {
     try {
-      const { AsyncEntry } = await import("@napi-rs/keyring");
-      return await work(new AsyncEntry(service, name, options));
+      return await work(await import("@napi-rs/keyring"));
     } catch (error) {
       throw new CoreError({
         kind: "NoSecretService",
@@ -42,19 +46,30 @@ function serviceSecrets(service: string): SecretStore {
       });
     }
   };
+  const write = (name: string, secret: Uint8Array): Promise<void> =>
+    call(async ({ AsyncEntry }) => {
+      try {
+        await new AsyncEntry(service, name, options).setSecret(secret);
+      } catch (error) {
+        if (!reasonOf(error).endsWith(NO_KEYRING)) throw error;
+        // Entries are found in whichever keyring they lie.
+        await AsyncEntry.withTarget(service, service, name, options).setSecret(secret);
+      }
+    });
+  const remove = async (name: string): Promise<void> =>
+    void (await call(({ AsyncEntry }) => new AsyncEntry(service, name, options).deleteCredential()));
   return {
     async read(name) {
-      const secret = await call(name, (entry) => entry.getSecret());
+      const secret = await call(({ AsyncEntry }) => new AsyncEntry(service, name, options).getSecret());
       return secret ? Uint8Array.from(secret) : undefined;
     },
-    write: (name, secret) => call(name, (entry) => entry.setSecret(secret)),
-    remove: async (name) => void (await call(name, (entry) => entry.deleteCredential())),
-    // Reading alone succeeds where nothing can be written, as with a keyring that was never set up.
-    check: () =>
-      call("trial", async (entry) => {
-        await entry.setSecret(Uint8Array.of(1));
-        await entry.deleteCredential();
-      }),
+    write,
+    remove,
+    // Reading alone succeeds where nothing can be written.
+    async check() {
+      await write("trial", Uint8Array.of(1));
+      await remove("trial");
+    },
   };
 }
 
