@@ -69,12 +69,7 @@ export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
           onDelete={() => unlessUnsaved(deletion.start)}
         />
         <div className={styles.side}>
-          <ScrollArea
-            key={page}
-            bar="Regular"
-            className={styles.scroller}
-            contentClassName={classNames(unsaved && styles.withChanges)}
-          >
+          <ScrollArea key={page} bar="Regular" contentClassName={classNames(unsaved && styles.withChanges)}>
             <section aria-label={title} className={styles.column}>
               <h1 className={styles.title}>{title}</h1>
               {lead && <p className={words.note}>{lead}</p>}
