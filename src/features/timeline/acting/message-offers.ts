@@ -42,7 +42,7 @@ export interface RoomOffering {
 
 type OfferingItem = Pick<
   MessageItem,
-  "kind" | "eventId" | "canReply" | "canEdit" | "canDelete" | "thread" | "threadRootId" | "poll" | "body"
+  "kind" | "eventId" | "sendState" | "canReply" | "canEdit" | "canDelete" | "thread" | "threadRootId" | "poll" | "body"
 >;
 
 export function messageOffers(item: OfferingItem, room: RoomOffering): MessageOffers {
@@ -52,7 +52,7 @@ export function messageOffers(item: OfferingItem, room: RoomOffering): MessageOf
   const pinned = isReadable && room.canPin && isSent ? room.pinned : undefined;
   const isPinned = isSent && pinned?.includes(eventId) === true;
   return {
-    react: isReadable,
+    react: isReadable && item.sendState !== "Failed",
     reply: item.canReply,
     edit: item.canEdit,
     createThread: isReadable && isSent && !item.thread && !item.threadRootId && room.timeline === "Room",

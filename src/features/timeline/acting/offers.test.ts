@@ -17,6 +17,12 @@ test.each<[string, Partial<MessageItem>, Partial<RoomOffering>, string]>([
   ["a message", {}, {}, "react reply edit createThread pin copyText copyLink copyId delete"],
   ["a pinned one", { eventId: "$pinned" }, {}, "react reply edit createThread unpin copyText copyLink copyId delete"],
   ["one still being sent", { eventId: undefined } as never, {}, "react reply edit copyText delete"],
+  [
+    "one that was refused",
+    { eventId: undefined, sendState: "Failed", canReply: false } as never,
+    {},
+    "edit copyText delete",
+  ],
   ["a deleted one", { kind: "Redacted", canReply: false, canEdit: false }, {}, "copyLink copyId delete"],
   [
     "one while the pins are read",
