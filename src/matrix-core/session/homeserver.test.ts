@@ -88,3 +88,20 @@ test.each<[what: string, outcome: string, ask: (homeserver: Homeserver) => Promi
   );
   expect(await asking).toBe(outcome);
 });
+
+test("what the reader does is sent again under the same name when its answer was lost, and fails without a network", async () => {
+  const paths: string[] = [];
+  let isLost = (): boolean => paths.length === 1;
+  const request = async (_: string, path: string) => {
+    paths.push(path);
+    if (isLost()) throw new HomeserverError({ kind: "Network", message: "no answer" });
+    return { event_id: "$event" };
+  };
+  const homeserver = homeserverOver({ request } as unknown as Transport, "@me:x");
+  const react = () => homeserver.send("!room", "m.reaction", "transaction", {});
+  expect(await react()).toEqual({ event_id: "$event" });
+  expect([paths.length, new Set(paths).size]).toEqual([2, 1]);
+  isLost = () => true;
+  await expect(react()).rejects.toMatchObject({ kind: "Network" });
+  expect(paths).toHaveLength(4);
+});

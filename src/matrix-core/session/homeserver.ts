@@ -19,7 +19,7 @@ import {
   readSync,
   readWritten,
 } from "./answers.ts";
-import { whereNotOffered } from "./homeserver-error.ts";
+import { whereNotOffered, whereRefused } from "./homeserver-error.ts";
 
 export type Presence = "online" | "unavailable" | "offline";
 
@@ -111,7 +111,12 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     allowance.ask(kindOf(method, path), isBackground, () => transport.request(method, path, options), end);
   const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> =>
     readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
-  const put = (path: string, body: object) => request("PUT", path, { body });
+  /** What is put in a place twice stands there once. So it is sent again where only the answer may have been lost. */
+  const putOnce = (path: string, options: RequestOptions): Promise<unknown> =>
+    request("PUT", path, options).catch(
+      whereRefused(["Network"], () => request("PUT", path, { ...options, timeoutMs: SEND_LIMIT_MS })),
+    );
+  const put = (path: string, body: object) => putOnce(path, { body });
   const post = (path: string, body: object = {}) => request("POST", path, { body });
 
   let hasOlderMedia = false;
@@ -214,11 +219,11 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     },
 
     // Writing
-    send: async (...event: Written) => readWritten(await request(...sending(...event))),
+    send: async (...event: Written) => readWritten(await putOnce(...sending(...event))),
     /** For the outbox, which tries again by itself and tells the reader why a message waits. */
     sendNow: async (...event: Written) => {
-      const [method, path, options] = sending(...event);
-      return readWritten(await allowance.askNow(kindOf(method, path), () => transport.request(method, path, options)));
+      const [path, options] = sending(...event);
+      return readWritten(await allowance.askNow(kindOf("PUT", path), () => transport.request("PUT", path, options)));
     },
     redact: async (roomId: string, eventId: string, transactionId: string) =>
       readWritten(await put(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, {})),
@@ -289,8 +294,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
 
 type Written = readonly [roomId: string, type: string, transactionId: string, content: object];
 
-const sending = (...[roomId, type, transactionId, body]: Written): [Method, string, RequestOptions] => [
-  "PUT",
+const sending = (...[roomId, type, transactionId, body]: Written): [string, RequestOptions] => [
   path`/rooms/${roomId}/send/${type}/${transactionId}`,
   { body, timeoutMs: SEND_LIMIT_MS },
 ];
