@@ -3,20 +3,13 @@ import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { within } from "../../shared/within.ts";
 import { MESSAGES } from "../events/event-kinds.ts";
 import { texts } from "../matrix-event.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 
 const HITS_A_PAGE = 100;
 const EVENTS_A_PAGE = 250;
 const PINS_AT_ONCE = 8;
-
-const whereRefusedForGood =
-  <Result>(instead: () => Result) =>
-  (error: unknown): Result => {
-    if (error instanceof HomeserverError && !error.mayPass) return instead();
-    throw error;
-  };
 
 /** What the reader searches for, and where. */
 export interface MessageSearch {

@@ -81,3 +81,11 @@ export function whereRefused<Result>(
 /** The same where it doesn't offer what was asked for: older ones don't offer all, and no homeserver has to. */
 export const whereNotOffered = <Result>(instead: () => Result): ((error: unknown) => Result) =>
   whereRefused(["NotOffered"], instead);
+
+/** The same where asking again would bring nothing else. */
+export const whereRefusedForGood =
+  <Result>(instead: () => Result) =>
+  (error: unknown): Result => {
+    if (error instanceof HomeserverError && !error.mayPass) return instead();
+    throw error;
+  };

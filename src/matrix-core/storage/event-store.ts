@@ -273,8 +273,8 @@ export class EventStore {
 
   /**
    * Adds what a sync brought to the live segment. After a gap a new one begins, which pages backwards from `before`;
-   * the run that was live until then pages forwards from `since`, the position of the sync before. Gives whether there is
-   * a gap.
+   * the run that was live until then pages forwards from `since`, the position of the sync before. That is empty where more
+   * is missing than came since, and none where the whole account is told anew. Gives whether there is a gap.
    */
   appendLive(
     room: number,
@@ -282,25 +282,22 @@ export class EventStore {
     gap: { readonly before: string | undefined; readonly since: string | undefined } | undefined,
   ): boolean {
     const live = this.live(room)?.segment;
-    // Paging and opening around an event can be faster than the sync, which then goes on from what they brought. A few
-    // that are known can also be late ones, and lie beyond what is missing.
-    const known = gap ? this.#runWith(room, events.slice(0, Math.ceil(events.length / 2))) : live;
-    if (live !== undefined && known === live) {
+    if (live !== undefined && (!gap || (gap.since === undefined && this.#goesOnFrom(room, live, events)))) {
       this.#layOn(room, live, 1, events);
       return false;
     }
     if (live !== undefined) this.#setEnd(room, live, "after", gap?.since ?? "");
     const next = this.#newSegment(room, isBeginning(events[0]) ? undefined : gap?.before, undefined);
-    if (known !== undefined) this.#join(room, known, next);
-    else for (const incoming of events) this.#move(room, LOOSE, 0, incoming);
+    // Paging and opening around an event can be faster than the sync. That they brought some says nothing of what lies between.
+    for (const incoming of events) this.#move(room, LOOSE, 0, incoming);
     this.#layOn(room, next, 1, events);
     return gap !== undefined;
   }
 
-  /** The run that all of these events lie in, if one does. */
-  #runWith(room: number, events: readonly IncomingEvent[]): number | undefined {
-    const [first, ...others] = new Set(events.map(({ event }) => this.#segmentOf(room, event.event_id)));
-    return others.length === 0 && first !== LOOSE ? first : undefined;
+  /** Whether a run holds the older ones of these events. A few that are known could also have come late. */
+  #goesOnFrom(room: number, segment: number, events: readonly IncomingEvent[]): boolean {
+    const older = events.slice(0, Math.ceil(events.length / 2));
+    return older.length > 0 && older.every(({ event }) => this.#segmentOf(room, event.event_id) === segment);
   }
 
   /**
@@ -380,7 +377,7 @@ export class EventStore {
     const within = places.filter((place) => place.room === room && place.segment === segment);
     const [first, last] = [this.#edge(room, segment, "min"), this.#edge(room, segment, "max")];
     const distance = Math.abs((step < 0 ? last : first) - (within[0]?.position ?? 0));
-    return distance <= MOST_LATE && within.length > Math.min(next.length, last - first + 1) / 2;
+    return distance <= MOST_LATE && within.length > Math.min(MOST_LATE, last - first + 1) / 2;
   }
 
   /** Moves what lies at a position and beyond it one further. */

@@ -195,9 +195,11 @@ function writeRoom(
     return opened ? events.unlessRepeated({ event, clear: opened }) : { event };
   });
   const isLimited = sync.timeline?.limited === true;
+  // Whoever was out of the room has missed more than what came since the last answer.
+  const wasOut = since !== undefined && !goesOn;
+  const missing = { before: sync.timeline?.prev_batch, since: wasOut ? "" : since };
   const gap =
-    (incoming.length > 0 || isLimited) &&
-    events.appendLive(room, incoming, isLimited ? { before: sync.timeline?.prev_batch, since } : undefined);
+    (incoming.length > 0 || isLimited) && events.appendLive(room, incoming, isLimited || wasOut ? missing : undefined);
   const changedEvents: string[] = [];
   for (const event of timeline) {
     if (event.type !== "m.room.redaction") continue;

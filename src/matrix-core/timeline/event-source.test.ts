@@ -19,6 +19,11 @@ interface Told {
   readonly place: number;
 }
 
+const isBefore = ({ stream, place }: Told, position: string): boolean =>
+  (position.startsWith("s") ? stream : place) < Number(position.slice(1));
+const isAfter = ({ stream, place }: Told, position: string): boolean =>
+  position.startsWith("s") ? stream >= Number(position.slice(1)) : place > Number(position.slice(1));
+
 /**
  * A homeserver's room. Its sync tells events as they come and its history has them in their order; paging positions of the
  * sync ("s5") and of the history ("t5") lead into the history.
@@ -38,11 +43,12 @@ function serverRoom(lateness: () => number) {
       }
     },
     homeserver: {
-      async messages(_: string, { dir, from = "", limit }: { dir: string; from?: string; limit: number }) {
-        const [kind, at] = [from[0], Number(from.slice(1))];
-        const isOlder = ({ stream, place }: Told): boolean => (kind === "s" ? stream : place) < at;
-        const isNewer = ({ stream, place }: Told): boolean => (kind === "s" ? stream >= at : place > at);
-        const found = dir === "b" ? history().filter(isOlder).reverse() : history().filter(isNewer);
+      async messages(_: string, { dir, from, limit, to }: { dir: string; from: string; limit: number; to?: string }) {
+        const found =
+          dir === "f"
+            ? history().filter((one) => isAfter(one, from))
+            : history().filter((one) => isBefore(one, from) && (!to || isAfter(one, to)));
+        if (dir === "b") found.reverse();
         const page = found.slice(0, limit);
         return { chunk: chunkOf(page), state: [], end: page.length > 0 ? `t${page.at(-1)?.place}` : undefined };
       },
@@ -81,18 +87,19 @@ const numbersIn = (segment: number): number[] =>
   events.page(room, segment, 10_000).map(({ event }) => Number(event.event_id.slice(1)));
 
 test.each([
-  ["in order", 0, 15],
-  ["with many that came late", 8, 60],
+  { history: "in order", latest: 0, lateOneIn: 1, seeds: [1, 15] },
+  { history: "with many that came late", latest: 8, lateOneIn: 2, seeds: [380, 440] },
+  { history: "with some that came hours late", latest: 300, lateOneIn: 10, seeds: [1, 30] },
 ])(
-  "whatever is read of a history %s, and whenever the sync tells of it, nothing is left out",
-  async (_, latest, seeds) => {
-    for (let seed = 1; seed <= seeds; seed += 1) {
+  "whatever is read of a history $history, and whenever the sync tells of it, nothing is left out",
+  async ({ latest, lateOneIn, seeds: [first = 0, last = 0] }) => {
+    for (let seed = first; seed <= last; seed += 1) {
       let state = seed * 7919;
       const upTo = (count: number): number => {
         state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
         return (state >> 8) % count;
       };
-      const server = serverRoom(() => (upTo(2) === 0 ? upTo(latest + 1) : 0));
+      const server = serverRoom(() => (upTo(lateOneIn) === 0 ? upTo(latest + 1) : 0));
       const context = { homeserver: server.homeserver, rooms, events, database };
       const source = new EventSource(context as unknown as SessionContext);
       let synced = 0;
@@ -112,7 +119,7 @@ test.each([
         const limit = 1 + upTo(40);
         if (choice < 2) server.grow(upTo(60));
         else if (choice < 4) sync();
-        else if (choice < 5) await source.around(ROOM, `$${upTo(server.told.length)}`);
+        else if (choice < 5 && latest < 100) await source.around(ROOM, `$${upTo(server.told.length)}`);
         else if (choice < 8 && run?.before !== undefined) await source.page(ROOM, run, "backwards", limit);
         else if (run?.after !== undefined) await source.page(ROOM, run, "forwards", limit);
         // What came late is filled in between.

@@ -4,9 +4,9 @@ import { isRedacted, MESSAGES } from "../events/event-kinds.ts";
 import { type MatrixEvent, relationOf, text } from "../matrix-event.ts";
 import type { HistoryPage, RelationsPage } from "../session/answers.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
-import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
+import { HomeserverError, whereNotOffered, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { type IncomingEvent, MOST_LATE, type Segment, type StoredEvent } from "../storage/event-store.ts";
+import { type IncomingEvent, LOOSE, MOST_LATE, type Segment, type StoredEvent } from "../storage/event-store.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 
 /** Senders' names come along with a page, not the whole member list. */
@@ -14,6 +14,8 @@ const FILTER = JSON.stringify({ lazy_load_members: true });
 
 /** Events of a room's history around one of them. */
 const AROUND = 40;
+
+const NOTHING: HistoryPage = { chunk: [], state: [] };
 
 /** How much of a history is read for what relates to one event, where there is no shorter way. */
 const PAGES_SINCE = 10;
@@ -57,13 +59,11 @@ export class EventSource {
     const room = rooms.ensure(roomId);
     const from = direction === "backwards" ? run.before : run.after || (await this.#endOf(roomId, room, run.segment));
     const dir = direction === "backwards" ? "b" : "f";
-    const page = await this.#pastMeeting(
-      roomId,
-      dir,
-      await this.#page(roomId, dir, from, limit + MOST_LATE),
-      run.segment,
-    );
-    const incoming = await this.#incoming(roomId, page.chunk);
+    const further = await this.#page(roomId, dir, from, limit + MOST_LATE);
+    const page = await this.#pastMeeting(roomId, dir, further, run.segment);
+    const late = await this.#cameLate(roomId, page.chunk, dir === "b" ? page.end : from, run.segment);
+    const stretch = dir === "b" ? [...page.chunk, ...late] : [...late.toReversed(), ...page.chunk];
+    const incoming = await this.#incoming(roomId, stretch);
     this.#write(roomId, incoming, () => {
       const now = events.segment(room, run.segment);
       if (direction === "backwards" ? now?.before !== run.before : now?.after !== run.after) return;
@@ -89,8 +89,9 @@ export class EventSource {
       this.#pastMeeting(roomId, "b", { ...back, chunk: events_before }),
       this.#pastMeeting(roomId, "f", { chunk: events_after, end: isLast ? undefined : end, state }),
     ]);
-    const incoming = await this.#incoming(roomId, [event, ...before.chunk, ...after.chunk]);
-    const first = 1 + before.chunk.length;
+    const late = await this.#cameLate(roomId, [...before.chunk, ...after.chunk], before.end);
+    const incoming = await this.#incoming(roomId, [event, ...before.chunk, ...late, ...after.chunk]);
+    const first = 1 + before.chunk.length + late.length;
     this.#write(roomId, incoming, () => {
       // The sync may have brought it meanwhile.
       if (events.placeOf(eventId)?.segment) return;
@@ -107,8 +108,14 @@ export class EventSource {
     return found;
   }
 
-  async #page(roomId: string, dir: "b" | "f", from: string | undefined, limit: number): Promise<HistoryPage> {
-    const page = await this.#context.homeserver.messages(roomId, { dir, limit, filter: FILTER, from });
+  async #page(
+    roomId: string,
+    dir: "b" | "f",
+    from: string | undefined,
+    limit: number,
+    to?: string,
+  ): Promise<HistoryPage> {
+    const page = await this.#context.homeserver.messages(roomId, { dir, limit, filter: FILTER, from, to });
     // A page that ends where it began would be asked for again and again. One that reaches the present ends nowhere yet.
     const isLast = page.end === from || (dir === "f" && page.chunk.length < limit);
     return isLast ? { ...page, end: undefined } : page;
@@ -127,6 +134,33 @@ export class EventSource {
     const { chunk, state, end } = await this.#page(roomId, dir, page.end, MOST_LATE);
     const further = { chunk: [...page.chunk, ...chunk], state: [...page.state, ...state], end };
     return this.#pastMeeting(roomId, dir, further, own);
+  }
+
+  /**
+   * Finds what came in the gaps of the sync that a stretch of the history leads over, and lies far before them, as what
+   * another server could not hand on for hours. Nobody would look for it there: that part of the history is known. Gives the
+   * newest first. `below` is where the history goes on before the stretch, which belongs to the segment `own`.
+   */
+  async #cameLate(
+    roomId: string,
+    stretch: readonly MatrixEvent[],
+    below: string | undefined,
+    own = LOOSE,
+  ): Promise<readonly MatrixEvent[]> {
+    const { rooms, events } = this.#context;
+    const segmentOf = ({ event_id: eventId }: MatrixEvent): number => events.placeOf(eventId)?.segment ?? LOOSE;
+    const met = new Set(stretch.map(segmentOf)).difference(new Set([LOOSE, own]));
+    const late = new Map<string, MatrixEvent>();
+    for (const segment of met) {
+      const since = events.segment(rooms.ensure(roomId), segment)?.after;
+      let from = since && below;
+      for (let count = 0; from && count < PAGES_SINCE; count += 1) {
+        const page = await this.#page(roomId, "b", from, PAGE_SINCE, since).catch(whereRefusedForGood(() => NOTHING));
+        for (const event of page.chunk) if (segmentOf(event) === LOOSE) late.set(event.event_id, event);
+        from = page.chunk.length < PAGE_SINCE ? undefined : page.end;
+      }
+    }
+    return [...late.values()];
   }
 
   /**

@@ -331,3 +331,24 @@ test("whoever comes back to a room long after they left finds its history again,
   await expect.poll(stored).toBeGreaterThan(0);
   expect(await texts(second)).toEqual(before);
 });
+
+test("whoever came back to a room by another device reads on from where they left to all that was said meanwhile", async () => {
+  const [kim, ada] = await pair();
+  const [room, other] = await Promise.all([ada.createRoom({ open: true }), ada.createRoom({ open: true })]);
+  await Promise.all([room, other].map((roomId) => kim.join(roomId)));
+  const [first] = await ada.chatter(room, 3, (number) => `early ${number}`);
+  const before = await reader(kim);
+  await kim.leave(room);
+  await expect.poll(() => before.context.rooms.room(room)?.membership).toBe("leave");
+  await ada.chatter(room, 60);
+  const news = await ada.say(other, "news");
+  await expect.poll(() => before.context.events.byId(news)).toBeDefined();
+  await closers.pop()?.();
+  await kim.join(room);
+  await ada.chatter(room, 40, (number) => `late ${number}`);
+
+  const garden = await (await reader(kim, before.context.folder)).follow(room, first);
+  while (!(await garden.timeline.paginateForwards(100)));
+  const texts = (what: string, count: number) => Array.from({ length: count }, (_, index) => `${what} ${index + 1}`);
+  expect(garden.texts()).toEqual([...texts("early", 3), ...texts("message", 60), ...texts("late", 40)]);
+});
