@@ -111,11 +111,15 @@ test("mentions from before this device signed in have their senders' names, and 
   const question = await kim.say(room, "when?");
   await ada.chatter(room, 30);
   await ada.say(room, "at seven", { ...mention(kim), "m.relates_to": { "m.in_reply_to": { event_id: question } } });
-  const { mentions } = await (await syncedReader(kim)).inboxMentions();
+  const reader = await syncedReader(kim);
+  const { mentions } = await reader.inboxMentions();
   expect(mentions).toMatchObject([
     { message: { preview: "at seven" }, reply: { kind: "Ready", firstLine: [{ text: "when?" }] } },
     { message: { preview: "Kim?", senderName: "Cleopatra" } },
   ]);
+  // The store lets go of what was said in a room that the reader left, and they may come back.
+  reader.context.database.run("DELETE FROM event");
+  expect((await reader.inboxMentions()).mentions).toMatchObject(mentions.map(({ eventId }) => ({ eventId })));
 });
 
 test("without a network nobody is told that there are no mentions", async () => {

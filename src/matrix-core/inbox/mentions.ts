@@ -30,6 +30,7 @@ const FROM_NEWEST: Further = { token: undefined, time: Number.POSITIVE_INFINITY 
 
 interface MentionRow {
   readonly event_id: string;
+  readonly room: number;
   readonly time: number;
 }
 
@@ -54,7 +55,7 @@ export function openMentions(
 
   const rowsBefore = (time: number, eventId: string): MentionRow[] =>
     database.all<MentionRow>(
-      `SELECT event_id, mention.time AS time FROM mention JOIN room ON room.number = mention.room
+      `SELECT event_id, mention.room AS room, mention.time AS time FROM mention JOIN room ON room.number = mention.room
        WHERE removed = 0 AND membership = 'join' AND (mention.time, event_id) < (?, ?)
        ORDER BY mention.time DESC, event_id DESC LIMIT ?`,
       time,
@@ -101,14 +102,17 @@ export function openMentions(
     further = answer.next_token === undefined ? undefined : { token: answer.next_token, time };
   };
 
-  /** Brings in the messages that these answer: mostly the reader's own, from before this device signed in. */
-  const loadAnswered = async (page: readonly MentionRow[]): Promise<void> => {
-    const missing = page.flatMap(({ event_id: eventId }) => {
+  /**
+   * Brings in what the store let go of while the reader was out of a room, and the messages that these answer: mostly the
+   * reader's own, from before this device signed in.
+   */
+  const loadMissing = async (page: readonly MentionRow[]): Promise<void> => {
+    const missing = page.flatMap(({ event_id: eventId, room }) => {
       const stored = events.byId(eventId);
-      const roomId = stored && rooms.idOf(stored.room);
-      const answered = stored && answeredBy(stored.event.content);
-      const isMissing = roomId !== undefined && answered !== undefined && !events.byId(answered);
-      return isMissing ? [source.single(roomId, answered)] : [];
+      const roomId = rooms.idOf(room);
+      const wanted = stored ? answeredBy(stored.event.content) : eventId;
+      const isMissing = roomId !== undefined && wanted !== undefined && !events.byId(wanted);
+      return isMissing ? [source.single(roomId, wanted)] : [];
     });
     if (missing.length > 0) await within(PATIENCE_MS, Promise.all(missing));
   };
@@ -161,7 +165,7 @@ export function openMentions(
         found = read();
       }
       const page = found.slice(0, PAGE);
-      await loadAnswered(page);
+      await loadMissing(page);
       const last = page.at(-1);
       const hasMore = found.length > PAGE || (found.length === PAGE && further !== undefined);
       return present({

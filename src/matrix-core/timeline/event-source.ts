@@ -294,9 +294,12 @@ export class EventSource {
     );
   }
 
-  /** The sync has left something out: what was whole before may not be any more. */
+  /**
+   * The sync has left something out, as it does where the reader comes back to a room: what was whole before may not be any
+   * more, and what was given or refused may be gone, or to be had.
+   */
   gapCame(): void {
-    this.#whole.clear();
+    for (const known of [this.#whole, this.#asked, this.#met]) known.clear();
   }
 
   /** Loads what relates to an event, such as the votes of a poll; once, since the sync tells the rest. */
@@ -348,7 +351,7 @@ export class EventSource {
     }
   }
 
-  /** Loads a single event; gives whether it is in the store then. An event that can't be had is asked for once a run. */
+  /** Loads a single event; gives whether it is in the store then. One that can't be had is asked for again after a gap. */
   single(roomId: string, eventId: string): Promise<boolean> {
     const known = this.#asked.get(eventId);
     if (known) return known;

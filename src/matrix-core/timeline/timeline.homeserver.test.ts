@@ -352,3 +352,25 @@ test("whoever came back to a room by another device reads on from where they lef
   const texts = (what: string, count: number) => Array.from({ length: count }, (_, index) => `${what} ${index + 1}`);
   expect(garden.texts()).toEqual([...texts("early", 3), ...texts("message", 60), ...texts("late", 40)]);
 });
+
+test("whoever comes back to a room that the store let go of in the same run still finds what is quoted there", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  const [first] = await ada.chatter(room, 60);
+  await ada.say(room, "an answer", { "m.relates_to": { "m.in_reply_to": { event_id: first } } });
+  const { context, follow } = await reader(kim);
+  const quote = async (): Promise<void> => {
+    const { timeline, reach } = await follow(room);
+    await reach((rows) => rows.some(({ reply }) => reply?.firstLine[0]?.text === "message 1"));
+    await timeline.close();
+  };
+  await quote();
+  await kim.leave(room);
+  await expect.poll(() => context.rooms.room(room)?.membership).toBe("leave");
+  context.database.run("DELETE FROM event");
+  context.database.run("DELETE FROM segment");
+  await kim.join(room);
+  await expect.poll(() => context.rooms.room(room)?.membership).toBe("join");
+  await quote();
+});
