@@ -1,6 +1,7 @@
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
+import type { MatrixEvent } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { ItemIds } from "./item-ids.ts";
 import { Outbox } from "./outbox.ts";
@@ -26,11 +27,13 @@ function outboxOver(
   send: (body: unknown, transaction: string) => Promise<{ readonly event_id: string }>,
   upload = room.context.homeserver.upload,
   synced = Promise.resolve(),
+  history: readonly MatrixEvent[] = [],
 ): Outbox {
   const { context } = room;
   const homeserver = {
     ...context.homeserver,
     upload,
+    messages: async () => ({ chunk: history, state: [] }),
     sendNow: (_room: string, _type: string, transaction: string, content: { readonly body?: unknown }) =>
       send(content.body, transaction),
   } as typeof context.homeserver;
@@ -240,6 +243,27 @@ test("after a restart a message goes out again under its own id, unless the home
   await vi.waitFor(() => expect(sent).toEqual([["unanswered", ids[1]]]));
   await settle();
   expect(after.of(roomId).map(({ transactionId, state }) => [transactionId, state])).toEqual([[ids[1], "Sent"]]);
+  after.close();
+});
+
+test("a message whose answer was lost days ago doesn't go out again, also where it lies in a gap of the sync", async () => {
+  const { roomId, context } = room;
+  const before = outboxOver(() => new Promise(() => {}));
+  const [arrived = ""] = ["arrived", "lost"].flatMap((body) =>
+    before.add({ roomId, type: "m.room.message", content: { body } }),
+  );
+  await settle();
+  before.close();
+  vi.setSystemTime(Date.now() + 2 * 86_400_000);
+  const sent: unknown[] = [];
+  const send = async (body: unknown) => {
+    sent.push(body);
+    return { event_id: "$2" };
+  };
+  const told = said("arrived", { sender: context.userId, unsigned: { transaction_id: arrived } });
+  const after = outboxOver(send, undefined, undefined, [told]);
+  await vi.waitFor(() => expect(sent).toEqual(["lost"]));
+  expect(after.of(roomId).map(({ content }) => content.body)).toEqual(["lost"]);
   after.close();
 });
 

@@ -22,6 +22,11 @@ const LONGEST_WAIT_MS = 15_000;
 const TRIES = 4;
 /** A readers' homeserver that has been away for so long may never come back, and the reader decides. */
 const AWAY_MS = 7 * 86_400_000;
+/** Not every homeserver knows a transaction id for longer. */
+const REMEMBERED_MS = 30 * 60_000;
+/** The homeserver's clock and ours differ by less. */
+const CLOCKS_MS = 24 * 3_600_000;
+const OWN_AT_ONCE = 100;
 /** A message that waits for longer says why. */
 const PATIENCE_MS = 8000;
 const PROGRESS_STEPS = 20;
@@ -342,6 +347,11 @@ export class Outbox {
     let step: SendStep = "Encryption";
     try {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
+      if (Date.now() - message.time > REMEMBERED_MS && (await this.#hadArrived(message))) {
+        this.#drop([transactionId]);
+        this.#tell(roomId);
+        return undefined;
+      }
       step = "File";
       const content = message.file
         ? await this.#uploaded(message, message.file, isEncrypted, tries, end, onLong)
@@ -370,6 +380,22 @@ export class Outbox {
       const now = this.#messages.get(transactionId);
       if (now) this.#set(now, { state: "Failed", failure: { ...failure, ...(limit && { limit }) } });
       return undefined;
+    }
+  }
+
+  /**
+   * Whether the homeserver took an old message, and only the answer was lost. The sync may have left it out, and sent again
+   * it would be there twice.
+   */
+  async #hadArrived({ roomId, transactionId, time }: OutgoingMessage): Promise<boolean> {
+    const { homeserver, userId } = this.#context;
+    const filter = JSON.stringify({ senders: [userId] });
+    for (let from: string | undefined; ; ) {
+      const { chunk, end } = await homeserver.messages(roomId, { dir: "b", limit: OWN_AT_ONCE, filter, from });
+      if (chunk.some(({ unsigned }) => unsigned?.transaction_id === transactionId)) return true;
+      const isPast = chunk.some((event) => event.origin_server_ts < time - CLOCKS_MS);
+      if (isPast || end === undefined || end === from) return false;
+      from = end;
     }
   }
 
