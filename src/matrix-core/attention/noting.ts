@@ -25,7 +25,7 @@ export interface NotedEvent {
 }
 
 /** What others say while a message waits for so long was not there when the reader wrote it. */
-const LATE_MS = 60_000;
+const LATE_MS = 5000;
 
 /**
  * Gives what notes, in a step's transaction, which of a room's changed events wait for the reader and which mention them,

@@ -179,8 +179,9 @@ test("a message leaves the outbox when it is back in the room, however that is t
     (body) => new Promise((resolve) => answers.set(body, () => resolve({ event_id: `$sent ${body}` }))),
   );
   const { roomId, context } = room;
-  const back = (body: string, unsigned = {}) => {
+  const back = async (body: string, unsigned = {}) => {
     room.take({ event: said(body, { event_id: `$sent ${body}`, sender: context.userId, unsigned }) });
+    await settle();
   };
   const add = (body: string) => outbox.add({ roomId, type: "m.room.message", content: { body } })[0];
   const waiting = () => outbox.of(roomId).map(({ content, state }) => [content.body, state]);
@@ -194,12 +195,12 @@ test("a message leaves the outbox when it is back in the room, however that is t
   answers.get("answered first")?.();
   await settle();
   expect(told).toEqual([["answered first", "Sent"]]);
-  back("answered first");
+  await back("answered first");
   expect(told).toEqual([]);
 
   add("back first");
   await settle();
-  back("back first");
+  await back("back first");
   expect(told).toEqual([["back first", "Sending"]]);
   answers.get("back first")?.();
   await settle();
@@ -207,7 +208,7 @@ test("a message leaves the outbox when it is back in the room, however that is t
 
   const id = add("under its own name");
   await settle();
-  back("under its own name", { transaction_id: id });
+  await back("under its own name", { transaction_id: id });
   expect(told).toEqual([]);
 
   // What was sent before a gap lies in it. What still waits has yet to go out.
@@ -218,6 +219,7 @@ test("a message leaves the outbox when it is back in the room, however that is t
   answers.get("before the gap")?.();
   await settle();
   room.takeBehindGap({ event: said("news") });
+  await settle();
   expect(told).toEqual([["after the gap", "Sending"]]);
   outbox.close();
 });

@@ -546,7 +546,8 @@ export class Outbox {
         );
         if (returned.length === 0) continue;
         this.#drop(returned.map(({ transactionId }) => transactionId));
-        this.#tell(roomId);
+        // A timeline hears of the step first: what came with it may have to stand under a line.
+        queueMicrotask(() => this.#tell(roomId));
       }
     });
   }

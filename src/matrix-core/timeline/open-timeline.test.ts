@@ -9,7 +9,6 @@ import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Lock } from "../storage/event-store.ts";
 import { takeOwnAccountData, takeOwnState, takeOwnStep } from "../sync/own-step.ts";
-import { newTransactionId } from "../transaction-id.ts";
 
 let room: ReturnType<typeof offlineRoom>;
 beforeEach(() => {
@@ -266,16 +265,21 @@ test("a line parts what came while the reader was away from what they had seen, 
   expect(lines()).toEqual(["first", "unseen", "seen to come", "missed", "on the phone", "ReadMarker", "news"]);
 });
 
-test("what others said while the reader's own words waited for the network is new to them", async () => {
+test("what others said while the reader's own words waited for the network comes under a line", async () => {
   const attention = watchAttention(room.context);
   room.take({ event: said("first") });
   const chat = await room.open();
   await chat.reach((rows) => rows.length > 0);
   chat.seen();
-  const unsigned = { transaction_id: newTransactionId(Date.now() - 3_600_000) };
-  const own = said("Is anybody there?", { sender: room.context.userId, unsigned });
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() - 3_600_000);
+  await chat.timeline.composer().send("Is anybody there?");
+  clock.mockRestore();
+  const sent = room.context.own.get<{ transaction_id: string }>("SELECT transaction_id FROM outbox");
+  const own = said("Is anybody there?", { sender: room.context.userId, unsigned: { ...sent } });
+  const before = chat.batches.length;
   room.takeMissed({ event: said("missed") }, { event: own });
   expect(chat.outline().slice(2)).toEqual(["first", "ReadMarker", "missed", "Is anybody there?"]);
+  expect(chat.batches.length, "the list goes to the line as it comes").toBe(before + 1);
   attention.close();
 });
 
