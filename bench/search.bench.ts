@@ -38,6 +38,7 @@ export async function run(): Promise<Figure[]> {
   }
 
   const source = new EventSource(context);
+  let most = 0;
   const timed = async (hits: number, { words = "", sort = "Newest", has = [] }: Search): Promise<number> => {
     const search = { rooms, words, sort, filters: { from: [], mentions: [], has, authorTypes: [] } };
     const times: number[] = [];
@@ -46,11 +47,13 @@ export async function run(): Promise<Figure[]> {
       const searching = new MessageSearching(context, source, index, search, new AbortController().signal);
       const results = await searching.next();
       times.push(performance.now() - started);
+      most = Math.max(most, process.memoryUsage().rss);
       const count = results?.rooms.reduce((sum, room) => sum + room.hits.length, 0);
       if (count !== hits) throw new Error(`${JSON.stringify(search.words)} has ${count} hits`);
     }
     return median(times);
   };
+  globalThis.gc?.();
   const before = process.memoryUsage().rss;
   const figures = [
     atMost("a common word among 100,000 messages", await timed(100, { words: wordOf(0) }), 100, "ms"),
@@ -64,11 +67,10 @@ export async function run(): Promise<Figure[]> {
     ),
     atMost("a filter that none of them passes", await timed(0, { has: ["Video"] }), 100, "ms"),
   ];
-  const grown = (process.memoryUsage().rss - before) / 1e6;
   await session.close();
   return [
     ...figures,
-    atMost("memory that these searches took", grown, 50, "MB"),
+    atMost("memory that these searches took", (most - before) / 1e6, 50, "MB"),
     atMost("one step of making the index", median(steps), 20, "ms"),
     plain("making the whole index", steps.reduce((sum, step) => sum + step, 0) / 1000, "s"),
   ];

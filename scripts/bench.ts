@@ -3,16 +3,17 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { type Figure, median } from "../bench/figure.ts";
+import { CHILD_SWITCHES } from "../src/desktop-shell/processes/child-program.ts";
 
 const folder = fileURLToPath(new URL("../bench", import.meta.url));
 const RUNS_OF_TIMED = 9;
 const MARK = "figures: ";
 
-/** Runs one bench in a process of its own and reads the figures that it prints last. */
+/** Runs one bench in a process of its own, with the memory of the core host's, and reads the figures that it prints last. */
 function measure(file: string): Figure[] {
   const script = `const { run } = await import(${JSON.stringify(pathToFileURL(join(folder, file)).href)});
 process.stdout.write("\\n${MARK}" + JSON.stringify(await run()) + "\\n", () => process.exit(0));`;
-  const ran = spawnSync(process.execPath, ["--expose-gc", "--input-type=module", "-e", script], {
+  const ran = spawnSync(process.execPath, [...CHILD_SWITCHES, "--expose-gc", "--input-type=module", "-e", script], {
     encoding: "utf8",
     stdio: ["ignore", "pipe", "inherit"],
     timeout: 300_000,

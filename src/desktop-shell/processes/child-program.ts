@@ -12,7 +12,7 @@ const log = new Logger("desktop-shell/processes/child-program");
  * each thread. Large pages save it half of the system's work for its memory. Most other switches of the engine make Node
  * compile its own modules anew at each start.
  */
-const SWITCHES = ["--max-semi-space-size=1"];
+export const CHILD_SWITCHES = ["--max-semi-space-size=1"];
 const MEMORY = { MALLOC_ARENA_MAX: "1", GLIBC_TUNABLES: "glibc.malloc.hugetlb=1" };
 
 /**
@@ -22,7 +22,7 @@ const MEMORY = { MALLOC_ARENA_MAX: "1", GLIBC_TUNABLES: "glibc.malloc.hugetlb=1"
 export function startChildProgram(script: string, relay: PortRelay): ChildProgram {
   const stdio = ["ignore", "inherit", "inherit", "ipc"] as const;
   const child = fork(script, [], {
-    execArgv: SWITCHES,
+    execArgv: CHILD_SWITCHES,
     env: { ...process.env, ...MEMORY },
     serialization: "advanced",
     stdio: [...stdio],
