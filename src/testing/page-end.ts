@@ -85,6 +85,8 @@ export class PageEnd {
         if (followed) followed.end = message.error ?? "Ended";
         break;
       }
+      case "finishWrites":
+        break;
     }
   }
 }

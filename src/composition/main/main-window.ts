@@ -3,7 +3,7 @@ import type { DiagnosticsService } from "../../features/diagnostics/diagnostics-
 import type { StartSettingsService } from "../../features/system-start/page-link/start-settings-service.ts";
 import type { Updater } from "../../features/updates/updater.ts";
 import { CORE_PORT_MESSAGE, SHELL_CHANNELS } from "../../shared/bridge/channels.ts";
-import { pageBridgeOn } from "../../shared/bridge/page-bridge.ts";
+import { channelOf, type PageAsks, type PageSends, pageBridgeOn } from "../../shared/bridge/page-bridge.ts";
 import type { DesktopPlatform, PageState, WindowNeed, ZoomAction } from "../../shared/bridge/payloads.ts";
 import type { AppIconChoice, ThemeChoice } from "../../shared/core-port/settings.ts";
 import { Logger } from "../../shared/log.ts";
@@ -24,7 +24,6 @@ import type { TextFileDialogs } from "./text-file-dialogs.ts";
 import { LEAST_SIZE } from "./window-zoom.ts";
 
 const logger = new Logger("composition/main/main-window");
-const lookLogger = new Logger("composition/main/main-window");
 
 /** The shortcuts that work wherever the focus is, so the page never sees their keys. */
 const ZOOM_KEY_KINDS: readonly (ShortcutId & ZoomAction)[] = ["ZoomIn", "ZoomOut", "ResetZoom"];
@@ -81,8 +80,12 @@ export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): A
     logger.info("the page loads");
   });
   window.page.onCaughtKey((action) => window.page.tell(SHELL_CHANNELS.zoomPress, { action }));
-  takeSends(window, wiring);
-  answerAsks(window, wiring);
+  for (const [name, take] of Object.entries(sendsOf(window, wiring))) {
+    window.page.onSend(channelOf(name as keyof PageSends), take);
+  }
+  for (const [name, answer] of Object.entries(asksOf(wiring))) {
+    window.page.answer(channelOf(name as keyof PageAsks), answer);
+  }
   const stopFollowing = wiring.updates.onChange((state) => window.page.tell(SHELL_CHANNELS.updateState, state));
   window.onClosed(stopFollowing);
   return window;
@@ -97,70 +100,64 @@ function runCommand(window: AppWindow, message: unknown): void {
   else if (command === "ToggleMaximised") window.maximise();
 }
 
-function takeSends(window: AppWindow, wiring: MainWindowWiring): void {
-  const on = (channel: keyof typeof SHELL_CHANNELS, take: (payload: unknown) => void): void => {
-    window.page.onSend(SHELL_CHANNELS[channel], take);
-  };
-  on("command", (payload) => runCommand(window, payload));
-  on("fullScreen", (payload) => {
-    window.setFullScreen((payload as { readonly on?: unknown } | undefined)?.on === true);
-  });
-  on("log", (payload) => {
+const sendsOf = (window: AppWindow, wiring: MainWindowWiring): PageSends => ({
+  command: (payload) => runCommand(window, payload),
+  setFullScreen: (payload) => window.setFullScreen((payload as { readonly on?: unknown } | undefined)?.on === true),
+  log(payload) {
     const line = (payload as { readonly line?: unknown } | undefined)?.line;
     if (typeof line === "string") wiring.rendererLog.append(line, Date.now());
-  });
-  on("pageState", (payload) => isPageState(payload) && wiring.pageReported(payload));
-  on("needWindow", (payload) => isWindowNeed(payload) && wiring.windowNeeded(payload.need));
-  on("checkForUpdates", () => void wiring.updates.checkForReader());
-  on("restartToUpdate", () => wiring.restartToUpdate());
-  on("themeSource", (payload) => {
+  },
+  reportPageState: (payload) => isPageState(payload) && wiring.pageReported(payload),
+  needWindow: (payload) => isWindowNeed(payload) && wiring.windowNeeded(payload.need),
+  checkForUpdates: () => void wiring.updates.checkForReader(),
+  restartToUpdate: wiring.restartToUpdate,
+  setThemeSource(payload) {
     if (!isThemeChoice(payload)) return;
     const { choice } = payload;
-    lookLogger.info("the page chose a theme source", { choice });
+    logger.info("the page chose a theme source", { choice });
     wiring.themeChosen(choice);
-  });
-  on("zoom", (payload) => {
+  },
+  setZoom(payload) {
     if (!isZoom(payload)) {
-      lookLogger.warn("the page sent a zoom of no shape, which changes nothing");
+      logger.warn("the page sent a zoom of no shape, which changes nothing");
       return;
     }
-    lookLogger.info("the page chose a zoom", { percent: payload.percent });
+    logger.info("the page chose a zoom", { percent: payload.percent });
     wiring.zoomChosen(payload.percent);
-  });
-  on("appIcon", (payload) => {
+  },
+  setAppIcon(payload) {
     if (!isAppIconChoice(payload)) return;
     const { choice } = payload;
-    lookLogger.info("the page chose an app icon", { choice });
+    logger.info("the page chose an app icon", { choice });
     wiring.iconChosen(choice);
-  });
-}
+  },
+});
 
-function answerAsks(window: AppWindow, wiring: MainWindowWiring): void {
+function asksOf(wiring: MainWindowWiring): PageAsks {
   const { diagnostics, updates, files, themeFiles, startSettings } = wiring;
-  const on = (channel: keyof typeof SHELL_CHANNELS, answer: (payload: unknown) => unknown): void => {
-    window.page.answer(SHELL_CHANNELS[channel], answer);
+  return {
+    testMode: () => ({}),
+    openInBrowser(payload) {
+      const url = (payload as { readonly url?: unknown } | undefined)?.url;
+      return typeof url === "string" && wiring.openInBrowser(url);
+    },
+    versionLines: () => diagnostics.versionLines(),
+    logFolder: () => diagnostics.logFolder,
+    copyDebugInformation: () => diagnostics.copyDebugInformation(),
+    debugInformation: () => diagnostics.debugInformation(),
+    openLogFolder: () => diagnostics.openLogFolder(),
+    currentUpdateState: () => updates.state(),
+    saveFile: (payload) => files.saveFile(payload),
+    saveThemeFile: (payload) => themeFiles.saveThemeFile(payload),
+    openThemeFile: () => themeFiles.openThemeFile(),
+    startSettings: () => startSettings.read(),
+    changeStartSetting(payload) {
+      if (!isStartSettingChange(payload)) throw new Error("the page sent a change of a start setting of no shape");
+      return startSettings.change(payload.setting, payload.on);
+    },
+    changeLoginItem(payload) {
+      if (!isLoginItemChange(payload)) throw new Error("the page sent a change of the login item of no shape");
+      return startSettings.changeLoginItem(payload.on);
+    },
   };
-  on("testMode", () => ({}));
-  on("openBrowser", (payload) => {
-    const url = (payload as { readonly url?: unknown } | undefined)?.url;
-    return typeof url === "string" && wiring.openInBrowser(url);
-  });
-  on("versionLines", () => diagnostics.versionLines());
-  on("logFolder", () => diagnostics.logFolder);
-  on("copyDebugInformation", () => diagnostics.copyDebugInformation());
-  on("debugInformation", () => diagnostics.debugInformation());
-  on("openLogFolder", () => diagnostics.openLogFolder());
-  on("currentUpdateState", () => updates.state());
-  on("saveFile", (payload) => files.saveFile(payload));
-  on("saveThemeFile", (payload) => themeFiles.saveThemeFile(payload));
-  on("openThemeFile", () => themeFiles.openThemeFile());
-  on("startSettings", () => startSettings.read());
-  on("changeStartSetting", (payload) => {
-    if (!isStartSettingChange(payload)) throw new Error("the page sent a change of a start setting of no shape");
-    return startSettings.change(payload.setting, payload.on);
-  });
-  on("changeLoginItem", (payload) => {
-    if (!isLoginItemChange(payload)) throw new Error("the page sent a change of the login item of no shape");
-    return startSettings.changeLoginItem(payload.on);
-  });
 }

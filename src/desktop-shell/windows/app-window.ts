@@ -525,6 +525,9 @@ export class ShellWindow implements AppWindow {
         this.#band = event.parts;
         this.#setHandles();
         break;
+      // The page has listeners of its own for these.
+      case "CaughtKey":
+        break;
     }
   }
 }

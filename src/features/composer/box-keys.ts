@@ -79,6 +79,9 @@ export function boxKeys({ timelineKey, replying, isEmpty, startLast, toMessages,
       case "NewerPage":
         event.preventDefault();
         turnPage(kind === "OlderPage" ? -1 : 1);
+        break;
+      case undefined:
+        break;
     }
   };
 }

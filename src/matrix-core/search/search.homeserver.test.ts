@@ -61,7 +61,7 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   const upgrade = `/rooms/${encodeURIComponent(plain)}/upgrade`;
   const { replacement_room } = await kim.call<{ replacement_room: string }>("POST", upgrade, { new_version: "11" });
   const next = await followRoom(session, replacement_room);
-  await next.reach((rows) => rows.some((row) => row.system?.earlierRoomId === plain));
+  await next.reach((rows) => rows.some((row) => row.system?.kind === "Upgraded" && row.system.earlierRoomId === plain));
   // The old room tells where it goes on with a sync of its own.
   await expect.poll(() => search(replacement_room, "rose")).toEqual(["plain: an old rose"]);
 

@@ -14,7 +14,13 @@ interface Poll {
   fail(error: Error): void;
 }
 
+/** For how many seconds the machine has been up. */
+let upS = 0;
+vi.mock("node:os", async (load) => ({ ...(await load<object>()), uptime: () => upS }));
+
 let polls: Poll[];
+/** Of each answer, whether the reader has missed what it tells. */
+let missed: boolean[];
 let states: string[];
 let network: Network;
 /** Whether the homeserver says that it is there. */
@@ -23,6 +29,7 @@ let isThere: boolean;
 beforeEach(() => {
   vi.useFakeTimers();
   polls = [];
+  missed = [];
   states = [];
   network = new Network();
   isThere = false;
@@ -49,7 +56,7 @@ function run(begin?: Promise<void>) {
   return startSyncLoop({
     homeserver: { sync, versions } as Partial<Homeserver> as Homeserver,
     position: () => "0",
-    apply: async () => undefined,
+    apply: async (_answer, _since, isMissed) => void missed.push(isMissed),
     onState: (state) => states.push(state),
     network,
     begin,
@@ -82,6 +89,18 @@ test("a call whose answer can't come any more is made anew at once, to be answer
   expect(states).toEqual(["Running"]);
   await loop.stop();
   expect(states).toEqual(["Running", "Terminated"]);
+});
+
+test("the reader has missed what comes first, and what comes after the machine slept", async () => {
+  const loop = run();
+  await passes(0);
+  for (const [at, passedS] of [0, 59, 61, 1].entries()) {
+    upS += passedS;
+    polls[at]?.answer();
+    await passes(0);
+  }
+  expect(missed).toEqual([true, false, true, false]);
+  await loop.stop();
 });
 
 test("goes on from an answer that brought nothing, although no store keeps its position", async () => {

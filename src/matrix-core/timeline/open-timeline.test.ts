@@ -55,16 +55,22 @@ test("a jump to a reply in a thread shows it in its room, with the message that 
 });
 
 test.each([
-  ["join", "Left"],
-  ["invite", "Declined"],
-  ["knock", undefined],
-])("whoever leaves after %s is told as %s", async (before, kind) => {
+  ["leave", "join", "@ada:test", "Joined"],
+  ["join", "join", "@ada:test", undefined],
+  ["join", "leave", "@ada:test", "Left"],
+  ["invite", "leave", "@ada:test", "Declined"],
+  ["knock", "leave", "@ada:test", undefined],
+  ["leave", "invite", "@kim:test", "Invited"],
+  ["join", "leave", "@kim:test", "Removed"],
+  ["join", "ban", "@kim:test", "Banned"],
+  ["ban", "leave", "@kim:test", undefined],
+])("Ada's way from %s to %s by %s is told as %s", async (before, membership, sender, kind) => {
   const unsigned = { prev_content: { membership: before } };
-  const event = said("", { type: "m.room.member", state_key: "@ada:test", content: { membership: "leave" }, unsigned });
+  const event = said("", { type: "m.room.member", state_key: "@ada:test", sender, content: { membership }, unsigned });
   room.take({ event: said("hello") }, { event });
   const { reach } = await room.open();
   const rows = await reach((now) => now.length > 0);
-  expect(rows.find(({ system }) => system)?.system?.kind).toBe(kind);
+  expect(rows.flatMap(({ system }) => system ?? [])).toEqual(kind ? [{ kind, member: "ada" }] : []);
 });
 
 test("no change of the room is told that was none, nor that it goes on for a room that knows nothing of it", async () => {

@@ -69,24 +69,14 @@ export interface StartupBridge {
   onLook(listener: (look: StartupLook) => void): StopListening;
 }
 
-const send = (channel: string, takes: "Nothing" | "Whole" | readonly string[]): BridgeOperation => ({
-  does: "Send",
-  channel,
-  takes,
-});
-const ask = (channel: string, takes: "Nothing" | readonly string[] = "Nothing"): BridgeOperation => ({
-  does: "Ask",
-  channel,
-  takes,
-});
-const listen = (channel: string, field?: string, keepsLast = false): BridgeOperation => ({
-  does: "Listen",
-  channel,
-  ...(field === undefined ? {} : { field }),
-  keepsLast,
-});
+const send = (channel: string, takes: "Nothing" | "Whole" | readonly string[]) =>
+  ({ does: "Send", channel, takes }) as const;
+const ask = (channel: string, takes: "Nothing" | readonly string[] = "Nothing") =>
+  ({ does: "Ask", channel, takes }) as const;
+const listen = (channel: string, field?: string, keepsLast = false) =>
+  ({ does: "Listen", channel, ...(field === undefined ? {} : { field }), keepsLast }) as const;
 
-const PAGE_OPERATIONS: Record<Exclude<keyof PageBridge, "platform">, BridgeOperation> = {
+const PAGE_OPERATIONS = {
   command: send(SHELL_CHANNELS.command, ["command"]),
   onMaximised: listen(SHELL_CHANNELS.maximised, "maximised", true),
   onZoomPress: listen(SHELL_CHANNELS.zoomPress, "action"),
@@ -116,7 +106,19 @@ const PAGE_OPERATIONS: Record<Exclude<keyof PageBridge, "platform">, BridgeOpera
   setZoom: send(SHELL_CHANNELS.zoom, ["percent"]),
   setAppIcon: send(SHELL_CHANNELS.appIcon, ["choice"]),
   setFullScreen: send(SHELL_CHANNELS.fullScreen, ["on"]),
-};
+} satisfies Record<Exclude<keyof PageBridge, "platform">, BridgeOperation>;
+
+type PageOperation = keyof typeof PAGE_OPERATIONS;
+type OperationThat<Does extends BridgeOperation["does"]> = {
+  [Name in PageOperation]: (typeof PAGE_OPERATIONS)[Name]["does"] extends Does ? Name : never;
+}[PageOperation];
+
+/** What the main process does with each message of the page. */
+export type PageSends = Readonly<Record<OperationThat<"Send">, (payload: unknown) => void>>;
+/** How the main process answers each question of the page. */
+export type PageAsks = Readonly<Record<OperationThat<"Ask">, (payload: unknown) => unknown>>;
+
+export const channelOf = (operation: PageOperation): string => PAGE_OPERATIONS[operation].channel;
 
 const STARTUP_OPERATIONS: Record<keyof StartupBridge, BridgeOperation> = {
   onStage: listen(STARTUP_CHANNELS.stage, undefined, true),

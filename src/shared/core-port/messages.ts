@@ -119,27 +119,18 @@ export interface PollEndInfo {
 }
 
 /** A change to the room that stands among its messages. The sender made it. */
-export interface SystemChange {
-  readonly kind:
-    | "Joined"
-    | "Left"
-    | "Invited"
-    | "Declined"
-    | "Removed"
-    | "Banned"
-    | "Renamed"
-    | "TopicChanged"
-    | "Pinned"
-    | "Upgraded"
-    | "MovedOn";
-  /** The name of the member whom it befell. */
-  readonly member?: string;
-  /** The room's new name; absent or empty when it was taken away. */
-  readonly name?: string;
-  readonly topic?: string;
-  /** The room that went on in this one. */
-  readonly earlierRoomId?: RoomId;
-}
+export type SystemChange =
+  /** `member` is the name of whom it befell. */
+  | {
+      readonly kind: "Joined" | "Left" | "Invited" | "Declined" | "Removed" | "Banned";
+      readonly member: string;
+    }
+  /** Without a new one the name was taken away. */
+  | { readonly kind: "Renamed"; readonly name?: string }
+  | { readonly kind: "TopicChanged"; readonly topic?: string }
+  /** The room went on in this one. */
+  | { readonly kind: "Upgraded"; readonly earlierRoomId: RoomId }
+  | { readonly kind: "Pinned" | "MovedOn" };
 
 export interface Reaction {
   /** The emoji, or another short text; of a picture, its content address. */

@@ -75,6 +75,11 @@ export function keyHandler(editor: Editor, completion: Completion, submit: () =>
       case "CloseCard":
         press.stopPropagation();
         completion.close();
+        break;
+      case "Refuse":
+      case "Pass":
+      case undefined:
+        break;
     }
     return kind !== undefined && kind !== "Pass";
   };

@@ -76,6 +76,8 @@ export function RoomSide(props: RoomSideProps): ReactNode {
           />
         </div>
       );
+    case undefined:
+      break;
   }
   if (panel === "Profile") {
     return (

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { LEAST_SIZE } from "../../../composition/main/window-zoom.ts";
 import { EDGE } from "../../../desktop-shell/windows/window-edges.ts";
 import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
+import { STREAMS, type StreamName } from "../../../shared/core-port/streams.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { drawnSince, notesDrawings, subjectsOf } from "../../../testing/drawings.ts";
 import { startGallery } from "../../../testing/gallery-page.ts";
@@ -95,6 +96,33 @@ test("the window's edge, by which it is sized, covers no scroll bar's thumb", as
   expect(await room()).toEqual([EDGE]);
   await page.getByRole("button", { name: "Member list" }).click();
   await expect.poll(room).toEqual([EDGE]);
+});
+
+test("nothing stays followed of the rooms and cards that the reader has left", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+  const followed = () =>
+    (Object.keys(STREAMS) as StreamName[])
+      .flatMap((stream) => core.follows(stream).map((args) => `${stream} ${JSON.stringify(args)}`))
+      .sort();
+  await page.getByRole("complementary", { name: "Members" }).getByText("Kofi Mensah").waitFor();
+  await settled(page);
+  const before = followed();
+  for (const [card, stream] of [
+    ["Threads", "threadList"],
+    ["Pinned Messages", "pinned"],
+    ["Inbox", "inboxUnread"],
+  ] as const) {
+    await press(card);
+    await core.followed(stream);
+    await page.keyboard.press("Escape");
+  }
+  for (const place of ["watering-plan", "Direct Messages", "Rooms", "Night Radio", "Rooftop Garden", "seedlings"]) {
+    await press(place);
+    await settled(page);
+  }
+  await expect.poll(followed).toEqual(before);
 });
 
 test("a thread that fills the room leaves the conversation standing under it", async () => {

@@ -19,7 +19,6 @@ test.each([
 
 test.each<[SystemChange, string]>([
   [{ kind: "Joined", member: "Ben" }, "Ben joined."],
-  [{ kind: "Joined" }, " joined."],
   [{ kind: "Invited", member: "W".repeat(250) }, `Ada invited ${"W".repeat(48)}….`],
   [{ kind: "Declined", member: "Ben" }, "Ben declined the invitation."],
   [{ kind: "Removed", member: "Ben" }, "Ada removed Ben."],
@@ -27,7 +26,7 @@ test.each<[SystemChange, string]>([
   [{ kind: "Renamed", name: "" }, "Ada removed the channel name."],
   [{ kind: "TopicChanged" }, "Ada removed the channel topic."],
   [{ kind: "Pinned" }, "Ada pinned a message."],
-  [{ kind: "Upgraded" }, "Ada moved the conversation here."],
+  [{ kind: "Upgraded", earlierRoomId: "!before" }, "Ada moved the conversation here."],
   [{ kind: "MovedOn" }, "Ada moved the conversation to a new room."],
 ])("%j", (change, line) => {
   const { name, sentence } = systemSentence(change, "Ada");

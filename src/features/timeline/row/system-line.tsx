@@ -30,7 +30,7 @@ interface SystemLineProps {
 /** Tells of a change to the room. */
 export function SystemLine({ item, change, colouring, today, openRoom, openNewRoom }: SystemLineProps) {
   const { name, sentence, icon, tone } = systemSentence(change, item.senderName);
-  const { earlierRoomId } = change;
+  const earlierRoomId = change.kind === "Upgraded" ? change.earlierRoomId : undefined;
   const [begin = "", end] = change.kind === "MovedOn" ? sentence.split(NEW_ROOM) : [sentence];
   const time = item.timestampMs === undefined ? "" : headerTime(item.timestampMs, today);
   const isArrow = icon === "ArrowLeft" || icon === "ArrowRight";

@@ -17,10 +17,9 @@ const CHANGED = { icon: "PencilSimple", tone: "Muted" } as const;
 
 /** A change to the room in words; `sender` made it. */
 export function systemSentence(change: SystemChange, sender: string): SystemSentence {
-  const { kind, name, topic } = change;
-  const member = nameInSentence(change.member ?? "");
+  const member = "member" in change ? nameInSentence(change.member) : "";
   const actor = nameInSentence(sender);
-  switch (kind) {
+  switch (change.kind) {
     case "Joined":
       return { name: member, sentence: " joined.", ...CAME };
     case "Left":
@@ -34,9 +33,9 @@ export function systemSentence(change: SystemChange, sender: string): SystemSent
     case "Banned":
       return { name: actor, sentence: ` banned ${member}.`, ...WENT };
     case "Renamed":
-      return { name: actor, sentence: changeOf("name", name), ...CHANGED };
+      return { name: actor, sentence: changeOf("name", change.name), ...CHANGED };
     case "TopicChanged":
-      return { name: actor, sentence: changeOf("topic", topic), ...CHANGED };
+      return { name: actor, sentence: changeOf("topic", change.topic), ...CHANGED };
     case "Upgraded":
       return { name: actor, sentence: " moved the conversation here.", icon: "Clock", tone: "Muted" };
     case "MovedOn":
