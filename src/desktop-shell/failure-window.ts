@@ -93,7 +93,7 @@ const pageOf = ({ title, text }: FailureWords): string => `<!doctype html>
   body { margin: 0; padding: 28px 32px; background: light-dark(#fff, #1a1a1e); color: light-dark(#4b4b52, #c7c7cf); }
   h1 { margin: 0 0 8px; color: light-dark(#1c1c20, #fff); font-size: 20px; }
   p { margin: 0 0 8px; overflow-wrap: anywhere; }
-  button { margin-top: 12px; padding: 8px 20px; border: 0; border-radius: 8px; background: #4752c4; color: #fff; font: inherit; }
+  button { margin-top: 12px; padding: 8px 20px; border: 1px solid transparent; border-radius: 8px; background: #4752c4; color: #fff; font: inherit; }
   button:focus-visible { outline: 2px solid light-dark(#4752c4, #a5acf5); outline-offset: 2px; }
 </style>
 <h1>${escaped(title)}</h1>

@@ -137,6 +137,9 @@ test("the notices and what they lead to", async () => {
     core.starts("account", { ...account, sync });
     await audit(`sync: ${sync}`, notices);
   }
+  core.starts("account", { ...account, sync: "Running", waitsUntilMs: Date.now() + 60_000 });
+  await until("The homeserver asks to wait.");
+  await audit("a wait", notices);
   core.starts("account", { ...account, sync: "Running" });
   await press("Verify with another device");
   await until("Request sent.");

@@ -5,8 +5,9 @@ import { standAside } from "./stand-aside.ts";
 import styles from "./toast-host.module.css";
 import { type Toast, ToastContext } from "./use-toast.ts";
 
-/** How long a toast stays unless a newer one takes its place. */
+/** How long a toast stays unless a newer one takes its place: longer where there is much to read. */
 const TOAST_DURATION_MS = 4000;
+const LETTER_MS = 80;
 
 interface ShownToast extends Toast {
   readonly id: number;
@@ -21,7 +22,8 @@ export function ToastHost({ children }: { readonly children?: ReactNode }) {
 
   useEffect(() => {
     if (!shown) return;
-    const timer = setTimeout(() => setShown((now) => (now === shown ? undefined : now)), TOAST_DURATION_MS);
+    const duration = Math.max(TOAST_DURATION_MS, LETTER_MS * shown.text.length);
+    const timer = setTimeout(() => setShown((now) => (now === shown ? undefined : now)), duration);
     return () => clearTimeout(timer);
   }, [shown]);
 

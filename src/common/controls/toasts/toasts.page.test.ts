@@ -3,7 +3,7 @@ import { startGallery } from "../../../testing/gallery-page.ts";
 
 const open = startGallery();
 
-it("shows one toast for 4 s from its own showing, and lets presses through", async () => {
+it("shows one toast for 4 s from its own showing, a long one until it is read, and lets presses through", async () => {
   const page = await open("notices");
   await page.clock.install({ time: 0 });
   // Far ahead: a busy machine may take seconds until here, and the clock never goes back.
@@ -16,6 +16,11 @@ it("shows one toast for 4 s from its own showing, and lets presses through", asy
   await page.clock.runFor(3999);
   expect(await toasts()).toEqual(["Copied."]);
   await page.clock.runFor(1);
+  expect(await toasts()).toEqual([]);
+  await page.getByRole("button", { name: "Failure" }).click();
+  await page.clock.runFor(7000);
+  expect(await toasts()).toHaveLength(1);
+  await page.clock.runFor(2000);
   expect(await toasts()).toEqual([]);
 });
 

@@ -43,7 +43,12 @@ function Contents() {
         <Button
           kind="Secondary"
           type="button"
-          onClick={() => toast({ kind: "Failure", text: "The room could not be marked as read." })}
+          onClick={() =>
+            toast({
+              kind: "Failure",
+              text: "The room could not be marked as read: the homeserver has not answered in time. Try again later.",
+            })
+          }
         >
           Failure
         </Button>
