@@ -1,4 +1,4 @@
-import type { MemberFace, MemberGroups, Role, Verification } from "../../shared/core-port/people.ts";
+import type { MemberFace, MemberGroups, Verification } from "../../shared/core-port/people.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import { profileFace } from "../events/face.ts";
@@ -7,7 +7,7 @@ import type { Follower } from "../interface.ts";
 import { knowMembers } from "../rooms/inviting.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { compareNames, compareTexts } from "../text/name-order.ts";
+import { inOrder } from "./member-order.ts";
 import { verificationOf } from "./profiles.ts";
 
 /** In a larger room nobody's verification is looked up: the list would wait for thousands of answers. */
@@ -107,20 +107,9 @@ function openMembers(context: SessionContext, book: RoomBook, trust: PersonTrust
     }
     if (isOutdated) readAll();
     if (list) return list;
-    const groups = new Map<Role, MemberFace[]>([
-      ["Admin", []],
-      ["Moderator", []],
-      ["Member", []],
-    ]);
     const now = powers ?? powersOf({}, undefined);
-    for (const member of members.values()) groups.get(roleOf(levelOf(now, member.userId)))?.push(member);
-    for (const group of groups.values()) {
-      group.sort((a, b) => compareNames(a.displayName, b.displayName) || compareTexts(a.userId, b.userId));
-    }
-    const sorted: MemberGroups = {
-      isDirect: wasDirect,
-      groups: [...groups].filter(([, group]) => group.length > 0).map(([role, group]) => ({ role, members: group })),
-    };
+    const groups = inOrder(members.values(), (userId) => roleOf(levelOf(now, userId)));
+    const sorted: MemberGroups = { isDirect: wasDirect, groups };
     // Faces that lie in memory as they are sorted are written for the page in a third of the time.
     list = JSON.parse(JSON.stringify(sorted)) as MemberGroups;
     members = new Map(list.groups.flatMap((group) => group.members).map((member) => [member.userId, member]));
