@@ -105,6 +105,7 @@ const seedlingMessages: readonly MessageItem[] = [
   row("System", {
     senderId: lea.userId,
     senderName: lea.displayName,
+    senderAvatarIndex: lea.avatarIndex,
     system: { kind: "Joined", member: "Léa Fontaine" },
   }),
   message(
