@@ -15,7 +15,7 @@ export function EnterRecoveryKeyDialog({ core, onClose }: EnterRecoveryKeyDialog
   return (
     <SecretDialog
       title="Enter your recovery key"
-      text="The recovery key verifies this device and unlocks your encrypted message history."
+      text="The recovery key verifies this device and unlocks your encrypted message history. If you have lost it, reset your identity in the settings under Encryption."
       shape="Form"
       field={{ label: "Recovery Key", kind: "Code", autoComplete: "off", trimmed: true }}
       confirm={{ label: "Continue", kind: "Primary" }}
