@@ -173,6 +173,27 @@ test.each([
   },
 );
 
+test("whoever writes faster than the homeserver takes it is told why the next message waits", async () => {
+  const refused = new Set<unknown>();
+  const outbox = outboxOver(async (body) => {
+    if (refused.has(body)) return { event_id: `$sent ${body}` };
+    refused.add(body);
+    throw new HomeserverError({ kind: "RateLimited", status: 429, message: "slowly!", retryAfterMs: 5000 });
+  });
+  const { roomId } = room;
+  const ids = ["one", "two", "three"].map(
+    (body) => outbox.add({ roomId, type: "m.room.message", content: { body } })[0] ?? "",
+  );
+  const told: unknown[] = [];
+  for (let tenth = 0; tenth < 200; tenth += 1) {
+    await vi.advanceTimersByTimeAsync(100);
+    await settle();
+    for (const [index, id] of ids.entries()) if (outbox.get(id)?.failure) told.push(index);
+  }
+  expect([...new Set(told)]).toEqual([1, 2]);
+  outbox.close();
+});
+
 test("a message leaves the outbox when it is back in the room, however that is told, and not while it waits", async () => {
   const answers = new Map<unknown, () => void>();
   const outbox = outboxOver(

@@ -80,7 +80,6 @@ interface Wait {
 
 /** How it went so far with a message. */
 interface Tries extends Record<Hitch, number> {
-  readonly began: number;
   /** Uploads that stood still. */
   stuck: number;
 }
@@ -342,7 +341,7 @@ export class Outbox {
   async #attempt(message: OutgoingMessage, end: AbortSignal, onLong: () => void): Promise<Wait | undefined> {
     const { homeserver, rooms } = this.#context;
     const { roomId, transactionId } = message;
-    const tries = this.#tries.get(transactionId) ?? { began: Date.now(), Offline: 0, Fault: 0, stuck: 0 };
+    const tries = this.#tries.get(transactionId) ?? { Offline: 0, Fault: 0, stuck: 0 };
     this.#tries.set(transactionId, tries);
     let step: SendStep = "Encryption";
     try {
@@ -370,7 +369,7 @@ export class Outbox {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         tries[hitch] += 1;
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
-        if (Date.now() + ms - tries.began > PATIENCE_MS) this.#show(transactionId, { failure: delayOf(error, step) });
+        if (Date.now() + ms - message.time > PATIENCE_MS) this.#show(transactionId, { failure: delayOf(error, step) });
         return { ms, hitch };
       }
       log.warn("a message could not be sent", { roomId, transactionId, error });
