@@ -354,7 +354,13 @@ export class EventStore {
       if (met === whole) {
         const position = this.placeOf(eventId)?.position ?? last;
         if ((position - last) * step > 0) last = position;
-      } else if (met && this.#isReached(room, met, step, events.slice(index, index + MOST_LATE))) {
+        continue;
+      }
+      const next = events.slice(index, index + MOST_LATE);
+      // The few beyond that don't follow came late: the stretch has left them behind.
+      if (last !== end && Math.abs(end - last) < MOST_LATE && this.#placesIn(room, whole, next).length === 0)
+        last = end;
+      if (met && (last === end || met === live) && this.#isReached(room, met, step, next)) {
         whole = step < 0 ? this.#join(room, met, whole) : this.#join(room, whole, met);
         end = this.#edge(room, whole, side);
         last = this.placeOf(eventId)?.position ?? end;
@@ -373,11 +379,16 @@ export class EventStore {
    * time of arrival, far from its neighbours in the history.
    */
   #isReached(room: number, segment: number, step: 1 | -1, next: readonly IncomingEvent[]): boolean {
-    const places = next.flatMap(({ event }) => this.placeOf(event.event_id) ?? []);
-    const within = places.filter((place) => place.room === room && place.segment === segment);
+    const within = this.#placesIn(room, segment, next);
     const [first, last] = [this.#edge(room, segment, "min"), this.#edge(room, segment, "max")];
     const distance = Math.abs((step < 0 ? last : first) - (within[0]?.position ?? 0));
-    return distance <= MOST_LATE && within.length > Math.min(MOST_LATE, last - first + 1) / 2;
+    return distance <= MOST_LATE && within.length >= Math.min(MOST_LATE, last - first + 1) / 2;
+  }
+
+  /** The positions of those events that lie in a segment. */
+  #placesIn(room: number, segment: number, events: readonly IncomingEvent[]): readonly { position: number }[] {
+    const places = events.flatMap(({ event }) => this.placeOf(event.event_id) ?? []);
+    return places.filter((place) => place.room === room && place.segment === segment);
   }
 
   /** Moves what lies at a position and beyond it one further. */
@@ -516,6 +527,7 @@ export class EventStore {
 
   /** Moves a known event. One that was sent from here had the time of our own clock, and has the homeserver's now. */
   #move(room: number, segment: number, position: number, { event }: IncomingEvent): void {
+    const left = this.#segmentOf(room, event.event_id) ?? LOOSE;
     this.#database.run(
       `UPDATE event SET segment = ?, position = ?, time = ?, event = json_set(event, '$.origin_server_ts', ?)
        WHERE event_id = ? AND room = ?`,
@@ -525,6 +537,13 @@ export class EventStore {
       event.origin_server_ts,
       event.event_id,
       room,
+    );
+    // Nothing could go on from a segment that has given its last event away.
+    this.#database.run(
+      `DELETE FROM segment WHERE room = ?1 AND segment = ?2
+       AND NOT EXISTS (SELECT 1 FROM event WHERE room = ?1 AND segment = ?2)`,
+      room,
+      left,
     );
   }
 

@@ -85,14 +85,22 @@ beforeEach(() => {
 const segments = () => database.all<{ segment: number }>("SELECT segment FROM segment WHERE room = ?", room);
 const numbersIn = (segment: number): number[] =>
   events.page(room, segment, 10_000).map(({ event }) => Number(event.event_id.slice(1)));
+/** Scrolls up from the newest message to the first one; gives all that lies there then. */
+async function readBack(source: EventSource): Promise<readonly number[]> {
+  for (let live = events.live(room); live?.before !== undefined; live = events.live(room)) {
+    await source.page(ROOM, live, "backwards", 50);
+  }
+  return numbersIn(events.live(room)?.segment ?? 0);
+}
 
 test.each([
-  { history: "in order", latest: 0, lateOneIn: 1, seeds: [1, 15] },
-  { history: "with many that came late", latest: 8, lateOneIn: 2, seeds: [380, 440] },
-  { history: "with some that came hours late", latest: 300, lateOneIn: 10, seeds: [1, 30] },
+  { history: "in order", latest: 0, lateOneIn: 1, toldAtOnce: 10, seeds: [1, 15] },
+  { history: "with many that came late", latest: 8, lateOneIn: 2, toldAtOnce: 10, seeds: [380, 440] },
+  { history: "of which the sync tells little", latest: 8, lateOneIn: 2, toldAtOnce: 5, seeds: [1, 50] },
+  { history: "with some that came hours late", latest: 300, lateOneIn: 10, toldAtOnce: 10, seeds: [1, 30] },
 ])(
   "whatever is read of a history $history, and whenever the sync tells of it, nothing is left out",
-  async ({ latest, lateOneIn, seeds: [first = 0, last = 0] }) => {
+  async ({ latest, lateOneIn, toldAtOnce, seeds: [first = 0, last = 0] }) => {
     for (let seed = first; seed <= last; seed += 1) {
       let state = seed * 7919;
       const upTo = (count: number): number => {
@@ -105,7 +113,7 @@ test.each([
       let synced = 0;
       /** An answer of the sync: all that has come since the last one, or after a long absence only the newest of it. */
       const sync = (): void => {
-        const from = Math.max(synced, server.told.length - 10);
+        const from = Math.max(synced, server.told.length - toldAtOnce);
         const incoming = server.told.slice(from).map(({ event }) => ({ event }));
         const gap = from > synced ? { before: `s${from}`, since: synced === 0 ? undefined : `s${synced}` } : undefined;
         if (incoming.length > 0) events.appendLive(room, incoming, gap);
@@ -130,10 +138,7 @@ test.each([
         }
       }
       sync();
-      for (let live = events.live(room); live?.before !== undefined; live = events.live(room)) {
-        await source.page(ROOM, live, "backwards", 50);
-      }
-      const read = numbersIn(events.live(room)?.segment ?? 0);
+      const read = await readBack(source);
       const all = server.told.map(({ stream }) => stream);
       expect(
         read.toSorted((one, other) => one - other),
@@ -147,6 +152,29 @@ test.each([
   },
 );
 
+test("a message that came late can be opened amid those that the sync brought, and none of them is lost", async () => {
+  const server = serverRoom(() => (server.told.length === 60 ? 5 : 0));
+  const source = new EventSource({
+    homeserver: server.homeserver,
+    rooms,
+    events,
+    database,
+  } as unknown as SessionContext);
+  const sync = (since?: string): void => {
+    const from = server.told.length - 10;
+    const news = server.told.slice(from).map(({ event }) => ({ event }));
+    events.appendLive(room, news, { before: `s${from}`, since });
+  };
+  server.grow(60);
+  sync();
+  server.grow(90);
+  await source.around(ROOM, "$60");
+  sync("s60");
+  expect((await readBack(source)).toSorted((one, other) => one - other)).toEqual(
+    server.told.map(({ stream }) => stream),
+  );
+});
+
 test("whoever comes back to a room that is being cleared finds all that was said there", async () => {
   const server = serverRoom(() => 0);
   const context = {
@@ -159,10 +187,7 @@ test("whoever comes back to a room that is being cleared finds all that was said
     const [from, since] = [server.told.length - 10, "s0"];
     const news = server.told.slice(from).map(({ event }) => ({ event }));
     events.appendLive(room, news, { before: `s${from}`, since });
-    for (let live = events.live(room); live?.before !== undefined; live = events.live(room)) {
-      await source.page(ROOM, live, "backwards", 50);
-    }
-    return numbersIn(events.live(room)?.segment ?? 0);
+    return readBack(source);
   };
   server.grow(500);
   expect(await readAll()).toHaveLength(500);
