@@ -190,6 +190,25 @@ test("lets go out what was sent right before the sign-out", async () => {
   expect(chunk[0]?.content.body).toBe("last words");
 });
 
+test("finishes an invitation that was begun right before the sign-out", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const { app, session } = await signIn();
+  const space = await session.createSpace("Club", "");
+  const staff = await session.createChannel(space, "staff", "Invited");
+  const begun = new Promise<void>((resolve) => {
+    proxy.intercept((_, path) => {
+      if (!path.endsWith("/invite")) return undefined;
+      resolve();
+      return "Late";
+    });
+  });
+  session.invite(staff, ben.userId).catch(() => undefined);
+  await begun;
+  await app.signOut(session);
+  const { rooms } = await ben.call<{ rooms: { invite: object } }>("GET", "/sync");
+  expect(Object.keys(rooms.invite).sort()).toEqual([space, staff].sort());
+});
+
 test("waits as the homeserver asks and recovers from its failures", async () => {
   const { session } = await signIn();
   const sync = syncOf(session);

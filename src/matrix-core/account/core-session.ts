@@ -6,6 +6,7 @@ import type { AppServices } from "../app/app-services.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
+import { errandsDone } from "../rooms/errands.ts";
 import { guestsOf } from "../rooms/invitations.ts";
 import { serverOf } from "../rooms/links.ts";
 import { hasUnsent } from "../sending/left-words.ts";
@@ -190,8 +191,9 @@ export function openSession(
     await onClosed();
   };
   let ended: Promise<void> | undefined;
+  const isWithinReach = (): boolean => !state.value && !network.isOut;
   const handOver = async (): Promise<void> => {
-    if (!state.value && !network.isOut) await families.allSettled(SEND_WAIT_MS);
+    if (isWithinReach()) await families.allSettled(SEND_WAIT_MS);
   };
 
   const session: CoreSession = {
@@ -223,8 +225,8 @@ export function openSession(
       return endedBy;
     },
     async logOut() {
-      // What was sent a moment ago would go with the account's files.
-      await handOver();
+      // What was sent or begun a moment ago would go with the account's files.
+      await Promise.all([handOver(), isWithinReach() && errandsDone(own, SEND_WAIT_MS)]);
       closing.abort();
       endedBy = "Reader";
       // An answer that is being taken in may wait for the homeserver itself.

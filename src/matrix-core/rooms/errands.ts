@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Homeserver } from "../session/homeserver.ts";
@@ -12,6 +13,7 @@ const log = new Logger("matrix-core/rooms/errands");
 
 const LONGEST_WAIT_MS = 5 * 60_000;
 const MOST_TRIES = 100;
+const LOOK_MS = 50;
 
 /** What takes several requests, as it is noted on the disk. */
 interface Noted<Ask> {
@@ -159,6 +161,12 @@ export function openErrands<Ask extends object, Result>(
 }
 
 const keptAs = (name: string): string => `errands/${name}`;
+
+/** Completes once all errands of an account are done, or after some time. */
+export async function errandsDone(own: Database, atMostMs: number): Promise<void> {
+  const isAny = (): boolean => own.get("SELECT 1 FROM meta WHERE name LIKE 'errands/%'") !== undefined;
+  for (const end = performance.now() + atMostMs; isAny() && performance.now() < end; ) await sleep(LOOK_MS);
+}
 
 /** The errands of a name that are still to be finished. */
 export const notedErrands = <Ask>(own: Database, name: string): readonly Noted<Ask>[] =>
