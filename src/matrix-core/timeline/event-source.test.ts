@@ -95,6 +95,7 @@ async function readBack(source: EventSource): Promise<readonly number[]> {
 
 test.each([
   { history: "in order", latest: 0, lateOneIn: 1, toldAtOnce: 10, seeds: [1, 15] },
+  { history: "in order, of which the sync tells much", latest: 0, lateOneIn: 1, toldAtOnce: 50, seeds: [1, 15] },
   { history: "with many that came late", latest: 8, lateOneIn: 2, toldAtOnce: 10, seeds: [380, 440] },
   { history: "of which the sync tells little", latest: 8, lateOneIn: 2, toldAtOnce: 5, seeds: [1, 50] },
   { history: "with some that came hours late", latest: 300, lateOneIn: 10, toldAtOnce: 10, seeds: [1, 30] },
