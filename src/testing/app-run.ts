@@ -90,12 +90,15 @@ export async function openAppRun(): Promise<AppRun> {
       return { processId: app.pid ?? 0, exitCode, page, log };
     },
     closeFailure: async (title) => {
-      let window = "";
-      await until(`the window "${title}"`, async () => {
-        window = await desktop.run("xdotool", "search", "--onlyvisible", "--name", title);
-        return window !== "";
+      let wasThere = false;
+      // Its page may come up later than the window: a press before that is lost.
+      await until(`the window "${title}" came and was closed`, async () => {
+        const window = await desktop.run("xdotool", "search", "--onlyvisible", "--name", title);
+        if (window === "") return wasThere;
+        wasThere = true;
+        await desktop.run("xdotool", "windowfocus", "--sync", window, "key", "Return");
+        return false;
       });
-      await desktop.run("xdotool", "windowfocus", "--sync", window, "key", "Return");
     },
     close: () => {
       for (const app of running) app.kill("SIGKILL");
