@@ -35,6 +35,8 @@ const BACKUP_WAIT_MS = 3000;
 const CLOSE_LIMIT_MS = 4000;
 /** How long a sign-out and a quit wait for what is on its way. */
 const SEND_WAIT_MS = 3000;
+/** The same for what takes several requests, which a homeserver's limits may hold up. */
+const ERRANDS_WAIT_MS = 10_000;
 const STOP_LIMIT_MS = 1000;
 
 const PASSWORD_KEPT_MS = 10 * 60_000;
@@ -226,7 +228,7 @@ export function openSession(
     },
     async logOut() {
       // What was sent or begun a moment ago would go with the account's files.
-      await Promise.all([handOver(), isWithinReach() && errandsDone(own, SEND_WAIT_MS)]);
+      await Promise.all([handOver(), isWithinReach() && errandsDone(own, ERRANDS_WAIT_MS)]);
       closing.abort();
       endedBy = "Reader";
       // An answer that is being taken in may wait for the homeserver itself.
