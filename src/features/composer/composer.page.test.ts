@@ -614,6 +614,8 @@ describe("files", () => {
     ['<img src="https://example.org/a.png">', "", 1],
   ])("are taken from a paste where they are no mere picture of its words: %s", async (html, written, staged) => {
     const { page, text, tiles } = await openBox();
+    // The plain field that stands there first leaves a paste to the engine, which does nothing for a made one.
+    await page.locator(".ProseMirror:focus").waitFor();
     await page.evaluate((rich) => {
       const clipboardData = new DataTransfer();
       clipboardData.items.add(new File(["x"], "image.png", { type: "image/png" }));
