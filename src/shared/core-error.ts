@@ -17,6 +17,9 @@ export class CoreError extends Error {
   }
 }
 
+/** Whether the core has taken a choice but can't keep it for the next start. */
+export const holdsForThisRun = (failure: unknown): boolean => failure instanceof CoreError && failure.kind === "Store";
+
 /** The words of any failure. A core error gives its message without its kind. */
 export function reasonOf(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure);

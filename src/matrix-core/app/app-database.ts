@@ -20,8 +20,8 @@ export interface AppDatabase {
   /** Each setting's value as JSON. */
   readonly settings: ReadonlyMap<string, string>;
   readonly emojiUse: readonly EmojiUse[];
-  /** Keeps a setting, or forgets it. Fails with the kind "Store" when the disk does not take it. */
-  keepSetting(name: string, value: string | undefined): void;
+  /** Fails with the kind "Store" when the disk does not take it. */
+  keepSetting(name: string, value: string): void;
   keepEmojiUse(use: EmojiUse): void;
   close(): void;
 }
@@ -50,10 +50,7 @@ export function openAppDatabase(folder: string): AppDatabase {
   return {
     settings: new Map(settings.map(({ name, value }) => [name, value])),
     emojiUse,
-    keepSetting: (name, value) =>
-      value === undefined
-        ? write("DELETE FROM setting WHERE name = ?", name)
-        : write("INSERT OR REPLACE INTO setting VALUES (?, ?)", name, value),
+    keepSetting: (name, value) => write("INSERT OR REPLACE INTO setting VALUES (?, ?)", name, value),
     keepEmojiUse: ({ emoji, score, time }) =>
       write("INSERT OR REPLACE INTO emoji_use VALUES (?, ?, ?)", emoji, score, time),
     close: () => database?.close(),

@@ -1,8 +1,6 @@
 import type { MemberFace, MemberGroups, Role } from "../../shared/core-port/people.ts";
+import { ROLES } from "../events/power-levels.ts";
 import { compareNames, compareTexts } from "../text/name-order.ts";
-
-/** The groups of a member list, from its top. */
-const ROLES: readonly Role[] = ["Admin", "Moderator", "Member"];
 
 const byName = (a: MemberFace, b: MemberFace): number =>
   compareNames(a.displayName, b.displayName) || compareTexts(a.userId, b.userId);

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
-import { CoreError } from "../../../shared/core-error.ts";
+import { holdsForThisRun } from "../../../shared/core-error.ts";
 import type { EmojiEntry, EmojiSection, SkinTone } from "../../../shared/core-port/emoji.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
@@ -120,14 +120,16 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
         await core.setSetting("emojiSkinTone", tone);
       } finally {
         // Also after a failure: a tone that can't be kept for the next start holds for now.
-        if (isNewest()) await read();
+        if (isNewest())
+          await read().catch((error: unknown) =>
+            logger.warn("the emoji could not be read in the tone", { error, tone }),
+          );
         if (isNewest() && asked.current) runSearch(asked.current);
       }
     };
     change().catch((error: unknown) => {
       logger.warn("the skin tone could not be changed", { error, tone });
-      const holdsForNow = error instanceof CoreError && error.kind === "Store";
-      const outcome = holdsForNow ? "saved for the next start" : "changed";
+      const outcome = holdsForThisRun(error) ? "saved for the next start" : "changed";
       if (isNewest()) toast({ kind: "Failure", text: `The skin tone could not be ${outcome}.` });
     });
   };

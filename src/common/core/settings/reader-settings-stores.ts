@@ -1,4 +1,4 @@
-import { CoreError } from "../../../shared/core-error.ts";
+import { holdsForThisRun } from "../../../shared/core-error.ts";
 import type { ReaderSettingsRequests } from "../../../shared/core-port/app-requests.ts";
 import type { SettingChange, SettingFlag, SettingName, SettingValue } from "../../../shared/core-port/settings.ts";
 import { WriteChain } from "../../../shared/write-chain.ts";
@@ -106,9 +106,6 @@ function changeOf<Value>({ store, write }: Setting<Value>, value: Value): Change
     },
   };
 }
-
-/** The core has taken a value but can't keep it for the next start. */
-const holdsForThisRun = (error: unknown): boolean => error instanceof CoreError && error.kind === "Store";
 
 /**
  * Writes the changes of one choice in order. When the core refuses one, those before it are taken back, so that the

@@ -48,8 +48,7 @@ export function useListWidth(core: Pick<Core, "setting" | "setSetting">): {
   const told = widthOf(stored, last);
   useEffect(() => localStorage.setItem(LAST_WIDTH, `${told}`), [told]);
   const [drag, setDrag] = useState<Drag>();
-  const [ended, setEnded] = useState<number>();
-  const width = drag?.width ?? ended ?? told;
+  const width = drag?.width ?? told;
 
   const keep = (next: SettingValue<"channelListWidth">): void => {
     core
@@ -75,14 +74,11 @@ export function useListWidth(core: Pick<Core, "setting" | "setSetting">): {
         if (!drag) return;
         const next = draggedTo(drag, event);
         setDrag(undefined);
-        if (next === drag.startWidth) return;
-        setEnded(next);
-        keep(next);
+        if (next !== drag.startWidth) keep(next);
       },
       onPointerCancel: () => setDrag(undefined),
       onDoubleClick: () => {
         setDrag(undefined);
-        setEnded(undefined);
         keep("Default");
       },
     },

@@ -2,7 +2,7 @@ import { isConversation } from "../../../common/controls/room-drawing.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { useSetting } from "../../../common/core/settings/use-setting.ts";
-import { CoreError } from "../../../shared/core-error.ts";
+import { holdsForThisRun } from "../../../shared/core-error.ts";
 import type { SearchScope } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { SearchOrigin } from "../search-origin.ts";
@@ -34,8 +34,7 @@ export function useSearchScope(
         onKept();
       } catch (error) {
         logger.warn("the search's scope could not be kept", { scope: choice, error });
-        const holdsForNow = error instanceof CoreError && error.kind === "Store";
-        if (holdsForNow) toast({ kind: "Failure", text: SEARCH_SCOPE_NOT_SAVED });
+        if (holdsForThisRun(error)) toast({ kind: "Failure", text: SEARCH_SCOPE_NOT_SAVED });
       }
     },
   };
