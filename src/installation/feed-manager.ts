@@ -93,7 +93,7 @@ export class FeedManager implements UpdateManager {
   async #readFeed(): Promise<string> {
     let text = "";
     const decoder = new TextDecoder();
-    for await (const piece of await ask(this.#address, AbortSignal.timeout(FEED_WITHIN_MS))) {
+    for await (const piece of ask(this.#address, AbortSignal.timeout(FEED_WITHIN_MS))) {
       text += decoder.decode(piece, { stream: true });
       if (text.length > LONGEST_FEED) throw new Error("the feed is too long");
     }
@@ -129,7 +129,7 @@ export class FeedManager implements UpdateManager {
     try {
       const address = trusted(new URL(file, this.#address));
       const signal = AbortSignal.any([silence.signal, AbortSignal.timeout(DOWNLOAD_WITHIN_MS)]);
-      for await (const piece of await ask(address, signal)) {
+      for await (const piece of ask(address, signal)) {
         timer.refresh();
         length += piece.length;
         if (length > size) break;
@@ -149,14 +149,20 @@ export class FeedManager implements UpdateManager {
  * Gives the answer's bytes as they come. `fetch` would end the whole process, by an error that nobody can catch, where a
  * server closes the connection while the last of them wait to be written.
  */
-async function ask(address: URL, signal: AbortSignal): Promise<AsyncIterable<Uint8Array>> {
+async function* ask(address: URL, signal: AbortSignal): AsyncGenerator<Uint8Array> {
   const { get } = address.protocol === "https:" ? https : http;
   const answer = await new Promise<http.IncomingMessage>((resolve, reject) => {
     get(address, { signal, agent: false }, resolve).on("error", reject);
   });
-  if (answer.statusCode === 200) return answer;
-  answer.destroy();
-  throw new Error(`the update server answers with ${answer.statusCode}`);
+  if (answer.statusCode !== 200) {
+    answer.destroy();
+    throw new Error(`the update server answers with ${answer.statusCode}`);
+  }
+  try {
+    yield* answer;
+  } catch (error) {
+    throw signal.aborted ? signal.reason : error;
+  }
 }
 
 /** Passes addresses that nobody on the way can answer in the server's place. */

@@ -117,9 +117,13 @@ export class Talvero {
     const text = failureWords(error, this.#userData, this.#logFolder);
     process.stderr.write(`${title}\n${text}\n`);
     for (const signal of QUIT_SIGNALS) process.on(signal, () => process.exit(1));
+    this.#windows?.beginEnd();
     const letGo = async (): Promise<void> => {
       const shell = await this.#startingShell?.catch(() => undefined);
-      await Promise.all([this.#host?.stop(), shell?.close()]);
+      await this.#host?.stop();
+      // A version that waits may be the one that mends this.
+      await this.#windows?.end().catch((error) => logger.error("the windows could not be ended", { error }));
+      await shell?.close();
       this.#folder?.letGo();
     };
     await Promise.all([letGo(), showFailure({ title, text }, () => findEngine(this.#run.environment))]);

@@ -37,20 +37,17 @@ export const HomeEntry = memo(function HomeEntry({ selected, onPlace, ...roving 
 
 interface InvitationsEntryProps extends RailRoving {
   readonly count: number;
-  readonly onPlace: (place: Place) => void;
+  readonly onInvitations: () => void;
 }
 
 /** Leads Home, where the invitations wait for an answer. */
-export const InvitationsEntry = memo(function InvitationsEntry({ count, onPlace, ...roving }: InvitationsEntryProps) {
+export const InvitationsEntry = memo(function InvitationsEntry({
+  count,
+  onInvitations,
+  ...roving
+}: InvitationsEntryProps) {
   return (
-    <RailEntry
-      {...roving}
-      label="Invitations"
-      pill="Unread"
-      count={count}
-      countText={String}
-      onChoose={() => onPlace({ kind: "Home" })}
-    >
+    <RailEntry {...roving} label="Invitations" pill="Unread" count={count} countText={String} onChoose={onInvitations}>
       <span className={styles.tile}>
         <Glyph name="UserPlus" />
       </span>

@@ -52,16 +52,23 @@ test("the rail shows where the reader is and what waits, and takes them there", 
 
 test("whoever is invited sees so wherever they are, and is led to where they can answer", async () => {
   const invited = [conversations.priya, conversations.lea].map((room) => ({ ...room, inviter: room.displayName }));
-  const core = livelyAccount();
+  const many = Array.from({ length: 60 }, (_, index) => ({ ...conversations.jonas, roomId: `!talk${index}:test` }));
+  const core = livelyAccount().starts("directMessages", [{ kind: "Reset", values: many }]);
   const page = await openPage(core);
-  await entry(page, "Rooftop Garden").waitFor();
+  await entry(page, "Direct Messages").click();
+  const talks = page.getByRole("navigation", { name: "Home" });
+  await talks.getByRole("button", { name: "Jonas Weber" }).first().focus();
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await entry(page, "Rooftop Garden").click();
   core.feeds("invitations", [{ kind: "Reset", values: invited }]);
   await vi.waitFor(async () =>
     expect((await shown(page)).slice(0, 2)).toEqual(["Direct Messages None", "Invitations Unread 2"]),
   );
   await entry(page, "Invitations").click();
   const home = page.getByRole("navigation", { name: "Home" });
-  await home.getByRole("list", { name: "Invitations" }).getByText("Priya Nair").first().waitFor();
+  const inviter = home.getByRole("list", { name: "Invitations" }).getByText("Priya Nair").first();
+  await vi.waitFor(async () => expect((await inviter.boundingBox())?.y).toBeGreaterThan(60));
   core.feeds("invitations", [{ kind: "Reset", values: [] }]);
   await entry(page, "Invitations").waitFor({ state: "detached" });
 });

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useFocusRingLayer } from "../../common/controls/focus/focus-ring-layer.tsx";
 import { useRovingFocus } from "../../common/controls/focus/roving-focus.ts";
 import { useKeptFocus } from "../../common/controls/focus/use-kept-focus.ts";
@@ -93,6 +94,11 @@ export function SpaceRail({ core, chosenPlace, opener, requests, explore }: Spac
   const actions = useMemo(
     () => ({
       showPlace: (place: Place) => chosenPlace.choosePlace(place),
+      /** They stand above the conversations, of which an open one far down would be in view. */
+      showInvitations: () => {
+        flushSync(() => chosenPlace.choosePlace(HOME));
+        document.querySelector("ul[aria-label=Invitations]")?.scrollIntoView({ block: "center" });
+      },
       /** Opens a conversation, with the thread in which something waits there. */
       showConversation: (roomId: RoomId, threadRootId: EventId | undefined) => {
         if (threadRootId === undefined) chosenPlace.chooseRoomIn(HOME, roomId);
@@ -123,7 +129,11 @@ export function SpaceRail({ core, chosenPlace, opener, requests, explore }: Spac
       <ul ref={keptFocus} {...viewport} className={styles.entries} onKeyDown={roving.onKeyDown}>
         <HomeEntry {...rovingOf(HOME_KEY)} {...placeProps(HOME)} />
         {invitations > 0 && (
-          <InvitationsEntry {...rovingOf(INVITATIONS_KEY)} count={invitations} onPlace={actions.showPlace} />
+          <InvitationsEntry
+            {...rovingOf(INVITATIONS_KEY)}
+            count={invitations}
+            onInvitations={actions.showInvitations}
+          />
         )}
         {directMessages.map(({ room, latest }) => (
           <DirectMessageEntry

@@ -95,7 +95,8 @@ export function openNoting(
   /** Notes anew an event that was known already: it was deleted, or its key has come. */
   const noteAgain = (change: RoomChange, judgeEvent: JudgeEvent, eventId: string): void => {
     const stored = events.byId(eventId);
-    if (!stored) return;
+    // Whether the reader's own went out late shows only as it comes.
+    if (!stored || stored.event.sender === userId) return;
     const isGone = stored.event.unsigned?.redacted_because !== undefined;
     if (isGone) database.run("DELETE FROM mention WHERE event_id = ?", eventId);
     if (isGone || stored.encrypted) database.run("UPDATE event SET waits = NULL WHERE event_id = ?", eventId);

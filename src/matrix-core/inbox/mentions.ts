@@ -107,14 +107,14 @@ export function openMentions(
    * reader's own, from before this device signed in.
    */
   const loadMissing = async (page: readonly MentionRow[]): Promise<void> => {
-    const missing = page.flatMap(({ event_id: eventId, room }) => {
-      const stored = events.byId(eventId);
+    const load = async ({ event_id: eventId, room }: MentionRow): Promise<void> => {
       const roomId = rooms.idOf(room);
-      const wanted = stored ? answeredBy(stored.event.content) : eventId;
-      const isMissing = roomId !== undefined && wanted !== undefined && !events.byId(wanted);
-      return isMissing ? [source.single(roomId, wanted)] : [];
-    });
-    if (missing.length > 0) await within(PATIENCE_MS, Promise.all(missing));
+      if (roomId === undefined) return;
+      if (!events.byId(eventId)) await source.single(roomId, eventId);
+      const answered = answeredBy(events.byId(eventId)?.event.content ?? {});
+      if (answered !== undefined && !events.byId(answered)) await source.single(roomId, answered);
+    };
+    await within(PATIENCE_MS, Promise.all(page.map(load)));
   };
 
   const mentionOf = ({ event_id: eventId }: MentionRow): InboxMention | undefined => {

@@ -61,18 +61,19 @@ export class RoomMembers {
 
   /** Takes in what a step changed, and gives the members among it of whom nobody knows whether they are verified. */
   take({ room, state }: RoomChange): readonly string[] {
-    if (this.#isOutdated) return [];
     const { rooms, userId: ownId } = this.#context;
     const people = state.filter(({ type }) => type === "m.room.member").map(({ state_key }) => state_key);
     // Nobody tells who is no longer known of a room that the reader has left.
     const isAway = people.includes(ownId) && rooms.room(this.#roomId)?.membership !== "join";
     if (state.some(({ type }) => type === "m.room.power_levels")) this.#outdate();
     else if (isAway || people.length > MANY) this.#isOutdated = true;
-    else if (people.length > 0) {
+    else if (people.length > 0 && !this.#isOutdated) {
       const powers = powersIn(rooms, room);
       for (const userId of people) this.#read(room, userId, rooms.member(room, userId), powers);
     }
-    return people.filter((userId) => this.has(userId) && !this.#verifications.has(userId));
+    if (people.length > MANY) return [];
+    const isThere = (userId: string): boolean => rooms.member(room, userId)?.membership === "join" || this.has(userId);
+    return people.filter((userId) => isThere(userId) && !this.#verifications.has(userId));
   }
 
   verified(userId: string, verification: Verification): void {

@@ -12,8 +12,8 @@ import type { RoomAttention } from "../attention/room-attention.ts";
 import { personOf } from "../events/face.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
 import type { Follower } from "../interface.ts";
-import { text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { keepChannelsJoined } from "./channel-joins.ts";
 import { creatingOperations } from "./creating.ts";
@@ -118,7 +118,7 @@ export function startRooms(
       const own = room && rooms.member(room.number, userId)?.event;
       if (!own || !["leave", "ban"].includes(room.membership) || own.sender === userId) return undefined;
       const { displayName: by } = personOf(room.number, own.sender, rooms);
-      return present({ by, roomName: text(rooms.state(room.number, "m.room.name")?.content.name) });
+      return present({ by, roomName: givenName(rooms.state(room.number, "m.room.name")?.content.name) });
     },
 
     async roomCapabilities(roomId: string): Promise<RoomRights> {

@@ -82,6 +82,8 @@ interface Wait {
 interface Tries extends Record<Hitch, number> {
   /** Uploads that stood still. */
   stuck: number;
+  /** When the homeserver was last asked whether it has the message already. */
+  lookedAt: number;
 }
 
 /** What a room's messages are held up by: the wait for the next try, or a message's own upload. */
@@ -341,15 +343,19 @@ export class Outbox {
   async #attempt(message: OutgoingMessage, end: AbortSignal, onLong: () => void): Promise<Wait | undefined> {
     const { homeserver, rooms } = this.#context;
     const { roomId, transactionId } = message;
-    const tries = this.#tries.get(transactionId) ?? { Offline: 0, Fault: 0, stuck: 0 };
+    const tries = this.#tries.get(transactionId) ?? { Offline: 0, Fault: 0, stuck: 0, lookedAt: message.time };
     this.#tries.set(transactionId, tries);
     let step: SendStep = "Encryption";
     try {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
-      if (Date.now() - message.time > REMEMBERED_MS && (await this.#hadArrived(message))) {
-        this.#drop([transactionId]);
-        this.#tell(roomId);
-        return undefined;
+      const now = Date.now();
+      if (now - tries.lookedAt > REMEMBERED_MS) {
+        if (await this.#hadArrived(message)) {
+          this.#drop([transactionId]);
+          this.#tell(roomId);
+          return undefined;
+        }
+        tries.lookedAt = now;
       }
       step = "File";
       const content = message.file

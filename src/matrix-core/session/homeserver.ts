@@ -68,6 +68,9 @@ interface UploadOptions {
 /** Messages are short. One whose answer was lost can be sent again under its transaction id. */
 const SEND_LIMIT_MS = 20_000;
 
+/** What was put longer ago is not put again. */
+const PUT_AGAIN_MS = 2 * 60_000;
+
 const CLIENT_V1 = "/_matrix/client/v1";
 const MEDIA = `${CLIENT_V1}/media`;
 /** Where older homeservers have them. */
@@ -111,11 +114,18 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     allowance.ask(kindOf(method, path), isBackground, () => transport.request(method, path, options), end);
   const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> =>
     readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
-  /** What is put in a place twice stands there once. So it is sent again where only the answer may have been lost. */
-  const putOnce = (path: string, options: RequestOptions): Promise<unknown> =>
-    request("PUT", path, options).catch(
-      whereRefused(["Network"], () => request("PUT", path, { ...options, timeoutMs: SEND_LIMIT_MS })),
-    );
+  /**
+   * What is put in a place twice stands there once. So it is sent again where only the answer may have been lost, but not
+   * after a sleep: another device may have changed the same since.
+   */
+  const putOnce = (path: string, options: RequestOptions): Promise<unknown> => {
+    const began = Date.now();
+    const putAgain = whereRefused(["Network"], () => request("PUT", path, { ...options, timeoutMs: SEND_LIMIT_MS }));
+    return request("PUT", path, options).catch((error: unknown) => {
+      if (Date.now() - began > PUT_AGAIN_MS) throw error;
+      return putAgain(error);
+    });
+  };
   const put = (path: string, body: object) => putOnce(path, { body });
   const post = (path: string, body: object = {}) => request("POST", path, { body });
 
@@ -196,7 +206,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     // State
     stateContent: (roomId: string, type: string, key: string) => get(path`/rooms/${roomId}/state/${type}/${key}`),
     putState: async (roomId: string, type: string, key: string, content: object) =>
-      readWritten(await put(path`/rooms/${roomId}/state/${type}/${key}`, content)),
+      readWritten(await request("PUT", path`/rooms/${roomId}/state/${type}/${key}`, { body: content })),
     member: async (roomId: string, userId: string) =>
       readSingle(await get(path`/rooms/${roomId}/state/m.room.member/${userId}`, { format: "event" })),
     members: async (roomId: string) => readMembers(await get(path`/rooms/${roomId}/members`)),

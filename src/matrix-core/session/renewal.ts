@@ -173,7 +173,7 @@ export function openRenewal({ tokens: stored, clientId, place, cut, keep }: Rene
     },
     async settled() {
       await renewing;
-      return tokens;
+      return standing.kind === "Unkept" ? standing.fresh : tokens;
     },
     async revoke() {
       if (clientId === undefined) return;

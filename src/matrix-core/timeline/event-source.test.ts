@@ -30,10 +30,13 @@ const isAfter = ({ stream, place }: Told, position: string): boolean =>
  */
 function serverRoom(lateness: () => number) {
   const told: Told[] = [];
+  /** What the reader may not see. A page is counted with it and comes without it. */
+  const hidden = new Set<number>();
   const history = (): Told[] => told.toSorted((one, other) => one.place - other.place);
   const chunkOf = (found: readonly Told[]): MatrixEvent[] => found.map(({ event }) => event);
   return {
     told,
+    hidden,
     grow(count: number): void {
       for (let added = 0; added < count; added += 1) {
         const stream = told.length;
@@ -50,7 +53,8 @@ function serverRoom(lateness: () => number) {
             : history().filter((one) => isBefore(one, from) && (!to || isAfter(one, to)));
         if (dir === "b") found.reverse();
         const page = found.slice(0, limit);
-        return { chunk: chunkOf(page), state: [], end: page.length > 0 ? `t${page.at(-1)?.place}` : undefined };
+        const seen = page.filter(({ stream }) => !hidden.has(stream));
+        return { chunk: chunkOf(seen), state: [], end: page.length > 0 ? `t${page.at(-1)?.place}` : undefined };
       },
       async context(_: string, eventId: string, { limit }: { limit: number }) {
         const all = history();
@@ -152,6 +156,21 @@ test.each([
     }
   },
 );
+
+test("reading on to the present leads over a stretch that the reader may not see", async () => {
+  const server = serverRoom(() => 0);
+  const context = { homeserver: server.homeserver, rooms, events, database } as unknown as SessionContext;
+  const source = new EventSource(context);
+  server.grow(400);
+  for (let number = 100; number < 300; number += 1) server.hidden.add(number);
+  await source.around(ROOM, "$50");
+  const segment = events.placeOf("$50")?.segment ?? 0;
+  for (let page = 0; page < 10; page += 1) {
+    const run = events.segment(room, segment);
+    if (run) await source.page(ROOM, run, "forwards", 30);
+  }
+  expect(numbersIn(segment).at(-1)).toBe(399);
+});
 
 test("a message that came late can be opened amid those that the sync brought, and none of them is lost", async () => {
   const server = serverRoom(() => (server.told.length === 60 ? 5 : 0));

@@ -114,11 +114,16 @@ export class EventSource {
     from: string | undefined,
     limit: number,
     to?: string,
+    further = PAGES_SINCE,
   ): Promise<HistoryPage> {
     const page = await this.#context.homeserver.messages(roomId, { dir, limit, filter: FILTER, from, to });
-    // A page that ends where it began would be asked for again and again. One that reaches the present ends nowhere yet.
-    const isLast = page.end === from || (dir === "f" && page.chunk.length < limit);
-    return isLast ? { ...page, end: undefined } : page;
+    // A page that ends where it began would be asked for again and again.
+    if (page.end === from) return { ...page, end: undefined };
+    if (dir === "b" || page.chunk.length >= limit || page.end === undefined) return page;
+    // One that reaches the present ends nowhere yet. But what the reader may not see makes a page short, too.
+    if (further === 0) return { ...page, end: undefined };
+    const next = await this.#page(roomId, dir, page.end, limit - page.chunk.length, to, further - 1);
+    return { chunk: [...page.chunk, ...next.chunk], state: [...page.state, ...next.state], end: next.end };
   }
 
   /**

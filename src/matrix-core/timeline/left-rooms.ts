@@ -71,7 +71,8 @@ export function clearLeftRooms(
   const clear = backgroundWork("clearing rooms that were left", closing, async () => {
     const left = database.all<{ number: number; room_id: string }>(
       `SELECT number, room_id FROM room JOIN state ON state.room = number AND type = 'm.room.member' AND state_key = ?
-       WHERE room.membership IN ('leave', 'ban') AND event ->> '$.origin_server_ts' < ?`,
+       WHERE room.membership IN ('leave', 'ban') AND event ->> '$.content.membership' IN ('leave', 'ban')
+       AND event ->> '$.origin_server_ts' < ?`,
       userId,
       Date.now() - KEPT_MS,
     );

@@ -11,9 +11,11 @@ export class HeldKeys {
 
   readonly hold = (): void => window.addEventListener("keydown", this.#take, { capture: true });
 
-  readonly release = async (): Promise<void> => {
+  /** Without Enter they are written, and nothing is sent. */
+  readonly release = async (withEnter = true): Promise<void> => {
     window.removeEventListener("keydown", this.#take, { capture: true });
     for (const press of this.#held.splice(0)) {
+      if (!withEnter && press.key === "Enter") continue;
       pressAgain(press);
       // What the press has changed is drawn first: after Escape the next letter goes to what lay under the view.
       await Promise.resolve();

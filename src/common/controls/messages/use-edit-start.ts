@@ -14,7 +14,7 @@ interface EditStarter {
 
 /**
  * Starts editing a message, or the reader's last one, and says when it could not be. What is typed before the box is there
- * is meant for it: in the message box it would go out as another message.
+ * is meant for it: in the message box it would go out as another message. Without an edit it waits there.
  */
 export function useEditStart(edits: EditStarter) {
   const toast = useToast();
@@ -23,7 +23,7 @@ export function useEditStart(edits: EditStarter) {
       const keys = new HeldKeys();
       keys.hold();
       const outcome = await starting;
-      void keys.release();
+      void keys.release(outcome === "Started");
       if (outcome === "Failed") toast({ kind: "Failure", text: "The message could not be edited." });
     };
     return {

@@ -110,11 +110,15 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
   /** Has the next start open here. The core knows on which room a place opens by itself. */
   async #keep({ place, roomId, isLed }: ChosenPlace, before: RememberedPlaces | undefined): Promise<void> {
     const lastOpen = before && roomOf(before, place);
+    const isElsewhere = !before || !isSamePlace(before.shown, place);
+    const isClosed = roomId === undefined && place.kind === "Home" && lastOpen !== undefined;
     try {
-      if (!before || !isSamePlace(before.shown, place)) await this.#core.rememberPlace(place);
-      if (roomId === undefined) {
-        if (place.kind === "Home" && lastOpen !== undefined) await this.#core.forgetHomeRoom();
-      } else if (!isLed || roomId !== lastOpen) await this.#core.rememberRoom(place, roomId);
+      // All at once: a later choice must not get between them.
+      await Promise.all([
+        isElsewhere && this.#core.rememberPlace(place),
+        isClosed && this.#core.forgetHomeRoom(),
+        roomId !== undefined && (!isLed || roomId !== lastOpen) && this.#core.rememberRoom(place, roomId),
+      ]);
     } catch (error) {
       logger.warn("what is open could not be remembered", { place, roomId, error });
     }

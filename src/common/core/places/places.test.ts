@@ -87,7 +87,10 @@ test("a choice made before the remembered places arrive stands, also when the co
   (await reading).answer({ shown: HOME, spaceRooms: { "!s": "!old", "!t": "!b" } });
   await core.rememberRoom(HOME, "!x").catch(() => {}); // The answer before it has arrived by then.
   expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!a" });
-  expect(host.sent("rememberRoom")).toEqual([[HOME, "!x"]]);
+  expect(host.sent("rememberRoom")).toEqual([
+    [inSpace("!s"), "!a"],
+    [HOME, "!x"],
+  ]);
   // The other places have not forgotten their rooms.
   chosen.choosePlace(inSpace("!t"));
   expect(chosen.snapshot()).toEqual({ place: inSpace("!t"), roomId: "!b", isLed: true });
@@ -105,6 +108,20 @@ test("whoever goes Home before the remembered places arrive has Home's room reme
   chosen.choosePlace(HOME);
   expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!h", isLed: true });
   expect(host.sent("forgetHomeRoom")).toEqual([]);
+});
+
+test("of two quick choices the later one is remembered", async () => {
+  const { core, host } = pair;
+  host.answers("rememberedPlaces", { shown: HOME, spaceRooms: {} }).answers("rememberRoom", undefined);
+  const chosen = new ChosenPlaceStore(core);
+  chosen.subscribe(() => {});
+  await vi.waitFor(() => expect(chosen.snapshot()).toBeDefined());
+  const remembering = host.holds("rememberPlace");
+  chosen.chooseRoomIn(inSpace("!s"), "!a");
+  chosen.chooseRoom("!b");
+  (await remembering).answer(undefined);
+  await vi.waitFor(() => expect(host.sent("rememberRoom")).toHaveLength(2));
+  expect(host.sent("rememberRoom").at(-1)).toEqual([inSpace("!s"), "!b"]);
 });
 
 test("remembered places that can't be read are those of a first run", async () => {

@@ -45,7 +45,9 @@ export function useReading(options: ReadingOptions): Reading {
     // What waited already as the room opened says nothing of those who open it.
     const echoes = echoesOf(rows);
     sent.current ??= echoes;
-    if (!echoes.isSubsetOf(sent.current)) send({ kind: "Done" });
+    // One that was refused long ago comes into view as the list reaches the present.
+    const underWay = echoesOf(rows.filter(({ sendState }) => sendState !== "Failed"));
+    if (!underWay.isSubsetOf(sent.current)) send({ kind: "Done" });
     // While the list ends in a gap they are not in it.
     sent.current = sent.current.union(echoes);
   }, [rows, send]);

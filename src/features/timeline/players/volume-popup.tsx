@@ -24,7 +24,8 @@ export function VolumePopup({ volume, onVolume, onClose, opener }: VolumePopupPr
   const track = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
   useEscapeCloses(() => {
-    opener.current?.focus();
+    // Whoever writes by now goes on writing.
+    if (popup.current?.contains(document.activeElement)) opener.current?.focus();
     onClose();
   });
 
