@@ -168,6 +168,8 @@ test("the caret of a box stands still once nobody has pressed anything for a whi
   const box = page.getByRole("textbox", { name: /message/i });
   await box.click();
   await page.keyboard.type("so far");
+  // The plain field that stands there first goes for the editor, and what is gone has no style.
+  await page.locator(".ProseMirror:focus").waitFor();
   const caret = () => box.evaluate((element) => getComputedStyle(element).getPropertyValue("caret-animation"));
   expect(await caret()).toBe("auto");
   await page.clock.runFor(11_000);
