@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { type Figure, median } from "../bench/figure.ts";
 import { CHILD_SWITCHES } from "../src/desktop-shell/processes/child-program.ts";
+import { buildIfStale } from "./fresh-build.ts";
 
 const folder = fileURLToPath(new URL("../bench", import.meta.url));
 const RUNS_OF_TIMED = 9;
@@ -38,6 +39,7 @@ function isMissed({ value, bar, timed }: Figure): boolean {
   return bar !== undefined && !(value <= (timed ? 2 * bar : bar));
 }
 
+if (!buildIfStale()) process.exit(1);
 const shown = new Intl.NumberFormat("en", { maximumFractionDigits: 2 });
 const words = process.argv.slice(2);
 let missed = 0;
