@@ -71,7 +71,7 @@ export function FriendsPage({ core, notices, menuFor, actions }: FriendsPageProp
       {rows?.length === 0 && (
         <EmptyState
           icon="PersonWaving"
-          text={emptySentenceOf(shown, typed)}
+          text={emptySentenceOf(friends ?? [], typed)}
           className={classNames(styles.empty, typed === "" && styles.untyped)}
         />
       )}

@@ -29,10 +29,11 @@ test("only a homeserver that keeps no presence has no tab for who is online", ()
   ]);
 });
 
-test("an empty tab says so, an empty search that nobody matches", () => {
-  expect([emptySentenceOf("Online", " "), emptySentenceOf("Online", "x")]).toEqual([
+test("an empty tab says so, an empty search that nobody matches, and whoever has no friends here how to begin", () => {
+  expect([emptySentenceOf(friends, " "), emptySentenceOf(friends, "x"), emptySentenceOf([], "")]).toEqual([
     "No one is online right now.",
     "Nobody here matches that search.",
+    "No direct messages yet. Start one with Add Friend.",
   ]);
 });
 

@@ -26,14 +26,11 @@ export function shownFriends(
   );
 }
 
-const EMPTY_SENTENCES: Readonly<Record<FriendsTab, string>> = {
-  Online: "No one is online right now.",
-  All: "No direct messages yet. Start one with Add Friend.",
-};
-
-/** What the page says when a tab has nobody to show. */
-export const emptySentenceOf = (tab: FriendsTab, typed: string): string =>
-  searchTermOf(typed) === "" ? EMPTY_SENTENCES[tab] : "Nobody here matches that search.";
+/** What the page says when it has nobody to show. */
+export function emptySentenceOf(friends: readonly Friend[], typed: string): string {
+  if (friends.length === 0) return "No direct messages yet. Start one with Add Friend.";
+  return searchTermOf(typed) === "" ? "No one is online right now." : "Nobody here matches that search.";
+}
 
 const PRESENCE_WORDS: Readonly<Record<PresenceState, string | undefined>> = {
   Online: "Online",

@@ -18,6 +18,8 @@ const NOTICES: Readonly<Record<SignedOutNotice, string>> = {
   ServerNotReached: "Signed out here; the server was not reached, so this device may still be listed.",
 };
 
+const NO_ACCOUNT = `No account yet? ${FIRST_HOMESERVER} lets you make one on the page that opens.`;
+
 const noticeOf = (account: Account): string | undefined =>
   account.kind === "SignedOut" && account.notice ? NOTICES[account.notice] : undefined;
 
@@ -37,8 +39,8 @@ export function SignInCard({ core, account }: SignInCardProps) {
   const userField = useRef<HTMLInputElement>(null);
   const passwordField = useRef<HTMLInputElement>(null);
   const noticeId = useId();
-  const notice = noticeOf(account);
   const { passwordPart } = state;
+  const notice = noticeOf(account) ?? (passwordPart ? undefined : NO_ACCOUNT);
   const problem = problemLineOf(state);
   const signingIn = isSigningIn(account, state);
   const canSignIn = !signingIn && homeserver.trim() !== "" && (!passwordPart || user.trim() !== "");

@@ -7,6 +7,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { isSamePlace, listTitleOf } from "../../../common/core/places/places.ts";
 import { roomListsOf } from "../../../common/core/places/room-lists.ts";
+import { hasHadInput } from "../../../common/core/reader-input.ts";
 import type { LeftTexts } from "../../../common/core/timeline/left-texts.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
@@ -15,6 +16,12 @@ import { EarlyBox } from "../../composer/early-box.tsx";
 import { CaughtFocus } from "../room/caught-focus.tsx";
 import { useTypingAnywhere } from "../room/use-typing-anywhere.ts";
 import styles from "./empty-place.module.css";
+
+/** Whether the place has channels that the reader can join. */
+function hasJoinable(core: Core, place: Place): boolean {
+  const tree = place.kind === "Space" ? core.spaceTree(place.spaceId).snapshot() : undefined;
+  return [tree, ...(tree?.categories ?? [])].some((listing) => listing && listing.joinable.length > 0);
+}
 
 interface EmptyPlaceProps {
   readonly core: Core;
@@ -47,7 +54,11 @@ export function EmptyPlace({ core, chosenPlace, leftTexts, place, onCreateChanne
         {hasNone && (
           <>
             <h2 className={styles.name}>{listTitleOf(place, rail)}</h2>
-            <p className={styles.line}>There are no channels here you can open yet.</p>
+            <p className={styles.line}>
+              {hasJoinable(core, place)
+                ? "Choose a channel from the list to join it."
+                : "There are no channels here you can open yet."}
+            </p>
             {place.kind === "Space" && <ChannelOffer core={core} spaceId={place.spaceId} onCreate={onCreateChannel} />}
             <CaughtFocus target={list} onLost={toList} />
           </>
@@ -70,13 +81,21 @@ interface ChannelOfferProps {
   readonly onCreate: RoomRequests["createChannel"];
 }
 
-/** Shows only to those who may add channels to the space. */
+/** Shows only to those who may add channels to the space. Whoever has just made it goes on here. */
 function ChannelOffer({ core, spaceId, onCreate }: ChannelOfferProps) {
   const tree = useStore(core.spaceTree(spaceId));
+  const button = useRef<HTMLButtonElement>(null);
   if (!useAddRoomsRight(core, spaceId, tree)) return null;
   return (
-    <Button kind="Primary" type="button" onClick={() => onCreate(spaceId)} className={styles.offer}>
-      Create Channel
-    </Button>
+    <>
+      <Button ref={button} kind="Primary" type="button" onClick={() => onCreate(spaceId)} className={styles.offer}>
+        Create Channel
+      </Button>
+      <CaughtFocus
+        onLost={() => {
+          if (hasHadInput()) button.current?.focus();
+        }}
+      />
+    </>
   );
 }

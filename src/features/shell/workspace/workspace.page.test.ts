@@ -239,6 +239,9 @@ test("a place without an open room opens its first channel, and says so only whe
   await opened(rooms.lostAndFound);
   await page.getByRole("button", { name: "Slow Readers" }).click();
   await page.getByRole("status").getByText("There are no channels here you can open yet.").waitFor();
+  const joinable = [{ roomId: "!novels:talvero.test", displayName: "novels", via: ["talvero.test"] }];
+  core.feeds("spaceTree", { ...empty, joinable }, spaces.books.spaceId);
+  await page.getByRole("status").getByText("Choose a channel from the list to join it.").waitFor();
   core.feeds("spaceTree", { ...empty, rooms: [rooms.choir] }, spaces.books.spaceId);
   await opened(rooms.choir);
 });
