@@ -10,6 +10,9 @@ it("leads a new reader into public rooms, and to a space of their own with a fri
   const address = `#ropes-of-${friend.userName}:${server}`;
   await friend.call("PUT", `/directory/room/${encodeURIComponent(address)}`, { room_id: ropes });
 
+  const link = `https://matrix.to/#/${encodeURIComponent(ropes)}?via=${server}`;
+  await friend.say(harbour, link);
+
   const page = await open();
   const dialog = page.getByRole("dialog");
   await page.getByRole("button", { name: "Explore Discoverable Servers" }).click();
@@ -25,12 +28,19 @@ it("leads a new reader into public rooms, and to a space of their own with a fri
   await page.keyboard.press("Enter");
   await page.getByRole("listitem").filter({ hasText: "Ahoy!" }).waitFor();
 
+  await page.getByRole("link", { name: link }).click();
+  await dialog.getByText("Ropes", { exact: true }).waitFor();
+  await page.keyboard.press("Escape");
+
   await page.getByRole("button", { name: "Join or create a space" }).click();
   await dialog.getByRole("tab", { name: "Join" }).click();
   await page.keyboard.type(`https://matrix.to/#/${encodeURIComponent(address)}`);
   await page.keyboard.press("Enter");
   await dialog.getByText("Ropes", { exact: true }).waitFor();
   await dialog.getByRole("button", { name: "Join" }).click();
+  await page.getByRole("heading", { level: 1, name: "Ropes" }).waitFor();
+  await page.getByRole("button", { name: "Harbour" }).click();
+  await page.getByRole("link", { name: link }).click();
   await page.getByRole("heading", { level: 1, name: "Ropes" }).waitFor();
 
   await page.getByRole("button", { name: "Join or create a space" }).click();

@@ -9,6 +9,7 @@ import { useSpoilerReveals } from "../../common/controls/messages/spoiler-reveal
 import { usePinQuestions } from "../../common/controls/messages/use-pin-questions.ts";
 import { StateLine } from "../../common/controls/notices/state-line.tsx";
 import { isConversation } from "../../common/controls/room-drawing.ts";
+import type { FollowLink } from "../../common/controls/room-menus/room-requests.ts";
 import { mayChangePins, useRoomCapabilities } from "../../common/controls/room-menus/room-rights.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../common/controls/use-latest.ts";
@@ -32,12 +33,13 @@ export interface PinnedCardProps {
   readonly room: RoomSummary;
   readonly clock: () => number;
   readonly opener: Pick<RoomOpener, "openMessage">;
+  readonly followLink: FollowLink;
   readonly system: System;
   readonly opening: CardOpening;
 }
 
 /** The room's pinned messages, hanging from the header. Opening it counts as having seen them. */
-export function PinnedCard({ core, room, opening, clock, opener, system }: PinnedCardProps) {
+export function PinnedCard({ core, room, opening, clock, opener, followLink, system }: PinnedCardProps) {
   const { roomId } = room;
   const { close } = opening;
   const toast = useToast();
@@ -48,7 +50,7 @@ export function PinnedCard({ core, room, opening, clock, opener, system }: Pinne
   const today = new Date(clock()).setHours(0, 0, 0, 0);
   const pinning = usePinQuestions(core, roomId, previewsOf({ nowMs: today, reveals, system }));
 
-  const follow = useLatest((address: string) => void openLink(system, toast, roomId, address));
+  const follow = useLatest((address: string) => void openLink(system, toast, followLink, roomId, address));
   const jump = useLatest(({ eventId, threadRootId }: MessageItem) => {
     close();
     if (eventId !== undefined) void opener.openMessage({ ...timelineKeyOf(roomId, threadRootId), eventId });

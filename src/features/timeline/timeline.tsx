@@ -1,5 +1,6 @@
 import { type ReactElement, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from "react";
 import type { SenderActions } from "../../common/controls/people/profile-host.ts";
+import type { FollowLink } from "../../common/controls/room-menus/room-requests.ts";
 import { useRoomCapabilities } from "../../common/controls/room-menus/room-rights.ts";
 import { useWindowActive } from "../../common/controls/use-window-active.ts";
 import type { Core } from "../../common/core/core.ts";
@@ -47,6 +48,7 @@ interface TimelineProps {
   readonly opener: Pick<RoomOpener, "open" | "later">;
   /** Puts the keyboard focus into the message box. */
   readonly toComposer: () => void;
+  readonly followLink: FollowLink;
   /** Something hides the messages: those that come meanwhile are not seen. */
   readonly covered?: boolean;
   readonly ref?: Ref<TimelineHandle>;
@@ -55,7 +57,7 @@ interface TimelineProps {
 /** The messages of a room or thread. The timeline is open as long as the view stands. */
 export function Timeline(props: TimelineProps) {
   const { core, room, spaceId, reading, clock, playback, system, senders } = props;
-  const { opener, openThread, toComposer } = props;
+  const { opener, openThread, toComposer, followLink } = props;
   const { roomId, threadRootId } = props.timelineKey;
   const timelineKey = useMemo(() => timelineKeyOf(roomId, threadRootId), [roomId, threadRootId]);
   const kind = timelineKindOf(timelineKey);
@@ -69,7 +71,8 @@ export function Timeline(props: TimelineProps) {
   const rights = useRoomCapabilities(core, roomId);
   const offering = useRoomOffering(core, roomId, kind, rights);
   const look = useMessageLook(core, rights);
-  const exits = useTimelineExits(roomId, { core, verification: reading.verification, opener, openThread, toComposer });
+  const { verification } = reading;
+  const exits = useTimelineExits(roomId, { core, verification, opener, openThread, toComposer, followLink });
 
   // Before the page is painted: what a room was left with is there at once.
   useLayoutEffect(() => {

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
+import type { FollowLink } from "../../common/controls/room-menus/room-requests.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { VerificationStore } from "../../common/core/encryption/verification-store.ts";
@@ -26,6 +27,7 @@ export interface TimelineExits {
   /** Joins and opens the room where this one goes on. */
   readonly openNewRoom: () => Promise<void>;
   readonly verifyDevice: () => void;
+  readonly followLink: FollowLink;
 }
 
 interface ExitInputs {
@@ -34,10 +36,11 @@ interface ExitInputs {
   readonly opener: Pick<RoomOpener, "open" | "later">;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
   readonly toComposer: () => void;
+  readonly followLink: FollowLink;
 }
 
 export function useTimelineExits(roomId: RoomId, inputs: ExitInputs): TimelineExits {
-  const { core, verification, opener, openThread, toComposer } = inputs;
+  const { core, verification, opener, openThread, toComposer, followLink } = inputs;
   const toast = useToast();
   return useMemo(
     () => ({
@@ -55,7 +58,8 @@ export function useTimelineExits(roomId: RoomId, inputs: ExitInputs): TimelineEx
         }
       },
       verifyDevice: () => verification.start({ kind: "Request" }),
+      followLink,
     }),
-    [roomId, core, verification, opener, openThread, toComposer, toast],
+    [roomId, core, verification, opener, openThread, toComposer, followLink, toast],
   );
 }

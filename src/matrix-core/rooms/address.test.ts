@@ -8,11 +8,16 @@ test.each([
   ["!abc:talvero.test", "!abc:talvero.test", []],
   ["!31hneApxJ_1o-63DmFrpeqnkFfWppnzWso1JvH3ogLM", "!31hneApxJ_1o-63DmFrpeqnkFfWppnzWso1JvH3ogLM", []],
   ["https://matrix.to/#/%23club%3Atalvero.test", "#club:talvero.test", []],
-  ["https://matrix.to/#/!abc:a.test/$event?via=a.test&via=b.test:8448", "!abc:a.test", ["a.test", "b.test:8448"]],
+  [
+    "https://matrix.to/#/!abc:a.test/$event?via=a.test&via=b.test:8448",
+    "!abc:a.test",
+    ["a.test", "b.test:8448"],
+    "$event",
+  ],
   ["matrix:r/club:talvero.test?action=join", "#club:talvero.test", []],
   ["matrix:roomid/abc:a.test/e/event?via=b.test", "!abc:a.test", ["b.test"]],
-])("%s leads to %s", (typed, target, via) => {
-  expect(roomAddressOf(typed)).toEqual({ target, via });
+])("%s leads to %s", (typed, target, via, eventId?: string) => {
+  expect(roomAddressOf(typed)).toEqual({ target, via, eventId });
 });
 
 test.each([

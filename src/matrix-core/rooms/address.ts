@@ -5,6 +5,8 @@ export interface RoomAddress {
   /** A room's id or alias. */
   readonly target: string;
   readonly via: readonly string[];
+  /** A message in it. */
+  readonly eventId?: string;
 }
 
 const ALIAS = /^#[^\s:]+:[^\s/?#]+$/;
@@ -17,15 +19,24 @@ export function roomAddressOf(text: string): RoomAddress {
   const typed = text.trim();
   if (ALIAS.test(typed) || ROOM_ID.test(typed)) return { target: typed, via: [] };
   const address = PERMALINK.test(typed) ? permalinkOf(typed.replace(PERMALINK, "")) : uriOf(typed);
-  if (!address || !(ALIAS.test(address.target) || ROOM_ID.test(address.target))) {
+  if (!address || !isRoom(address)) {
     throw new CoreError({ kind: "InvalidAddress", message: "that is no address of a room" });
   }
   return address;
 }
 
+/** Where a link in a message leads, if that is a room. */
+export function linkedAddressOf(link: string): RoomAddress | undefined {
+  const address = PERMALINK.test(link) ? permalinkOf(link.replace(PERMALINK, "")) : undefined;
+  return address && isRoom(address) ? address : undefined;
+}
+
+const isRoom = ({ target }: RoomAddress): boolean => ALIAS.test(target) || ROOM_ID.test(target);
+
 function permalinkOf(rest: string): RoomAddress | undefined {
   const [path = "", query = ""] = rest.split("?");
-  return addressOf(path.split("/")[0] ?? "", query);
+  const [target = "", event] = path.split("/");
+  return addressOf(target, query, event);
 }
 
 /** matrix:r/name:server and matrix:roomid/id:server, as the Matrix standard writes them. */
@@ -34,9 +45,11 @@ function uriOf(typed: string): RoomAddress | undefined {
   return name === "" ? undefined : addressOf(`${kind.toLowerCase() === "r" ? "#" : "!"}${name}`, query);
 }
 
-function addressOf(target: string, query: string): RoomAddress | undefined {
+function addressOf(target: string, query: string, event = ""): RoomAddress | undefined {
   try {
-    return { target: decodeURIComponent(target), via: new URLSearchParams(query).getAll("via") };
+    const eventId = decodeURIComponent(event);
+    const via = new URLSearchParams(query).getAll("via");
+    return { target: decodeURIComponent(target), via, ...(eventId.startsWith("$") && { eventId }) };
   } catch {
     return undefined;
   }

@@ -4,6 +4,7 @@ import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import { latest, syncedReader } from "../../testing/plain-reader.ts";
 import { uniqueName, until } from "../../testing/plain-session.ts";
+import { linkTo } from "./links.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
 
@@ -136,7 +137,14 @@ test("a room is found by its address and in the directory, and joined; the switc
   await expect(reader.previewRoom("#nothing:talvero.test")).rejects.toMatchObject({ kind: "NotFound" });
   const link = `https://matrix.to/#/${room}?via=talvero.test`;
   expect(await reader.previewRoom(link)).toMatchObject({ displayName: name, memberCount: 1, isSpace: false });
+  expect(await reader.linkedRoom(link)).toEqual({});
   expect(await reader.joinRoom(link)).toEqual({ roomId: room, isSpace: false });
+  const joined = { roomId: room, isSpace: false };
+  expect(await reader.linkedRoom(link)).toEqual({ joined });
+  expect(await reader.linkedRoom(linkTo(room, [], "$a/b"))).toEqual({
+    joined,
+    message: { roomId: room, eventId: "$a/b" },
+  });
   expect(await reader.roomLink(room)).toBe(`https://matrix.to/#/${encodeURIComponent(room)}?via=talvero.test`);
   expect(await reader.sharedRooms(ada.userId)).toMatchObject([{ roomId: room, name }]);
 

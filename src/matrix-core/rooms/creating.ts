@@ -1,6 +1,14 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { ChannelAccess, DirectoryPage, JoinedRoom, RoomPreview } from "../../shared/core-port/rooms.ts";
+import type {
+  ChannelAccess,
+  DirectoryPage,
+  JoinedRoom,
+  LinkedRoom,
+  RoomPreview,
+} from "../../shared/core-port/rooms.ts";
+import { timelineKeyOf } from "../../shared/timeline-key.ts";
+import { threadRootOf } from "../events/event-kinds.ts";
 import { faceOf } from "../events/face.ts";
 import type { PublicRoom } from "../session/answers.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
@@ -8,12 +16,13 @@ import type { SessionContext } from "../session/session-context.ts";
 import { drawableText } from "../text/drawable.ts";
 import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { type RoomAddress, roomAddressOf } from "./address.ts";
+import { linkedAddressOf, type RoomAddress, roomAddressOf } from "./address.ts";
 import { ENCRYPTED } from "./direct-messages.ts";
 import { serverOf } from "./links.ts";
 import type { MakeRoom, Making } from "./making.ts";
 import type { Arrivals } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
+import type { RoomEntry } from "./room-entry.ts";
 
 const DIRECTORY_PAGE = 30;
 
@@ -22,7 +31,7 @@ type RoomDescription = Pick<PublicRoom, "room_id"> & Partial<PublicRoom>;
 
 /** Making rooms and spaces, and finding those of others by their address or in the directory. */
 export function creatingOperations(
-  { homeserver, serverName }: SessionContext,
+  { homeserver, serverName, rooms, events }: SessionContext,
   book: RoomBook,
   arrivals: Arrivals,
   make: MakeRoom,
@@ -121,6 +130,20 @@ export function creatingOperations(
       const roomId = await arrivals.join(target, servers);
       await arrivals.welcomed(roomId);
       return { roomId, isSpace: book.entries.get(roomId)?.summary.isSpace ?? false };
+    },
+    async linkedRoom(address: string): Promise<LinkedRoom | undefined> {
+      const linked = linkedAddressOf(address);
+      if (linked === undefined) return undefined;
+      const { target, eventId } = linked;
+      const isNamed = ({ number }: RoomEntry): boolean =>
+        rooms.stateContent(number, "m.room.canonical_alias").alias === target;
+      const entry = target.startsWith("!") ? book.entries.get(target) : [...book.entries.values()].find(isNamed);
+      if (entry?.membership !== "join") return {};
+      const { roomId, isSpace } = entry.summary;
+      const joined = { roomId, isSpace };
+      if (eventId === undefined) return { joined };
+      const stored = events.byId(eventId);
+      return { joined, message: { ...timelineKeyOf(roomId, stored && threadRootOf(stored)), eventId } };
     },
 
     async searchDirectory(term?: string, since?: string): Promise<DirectoryPage> {

@@ -21,6 +21,7 @@ import type {
   DirectoryPage,
   InviteCandidate,
   JoinedRoom,
+  LinkedRoom,
   NewGroup,
   PermissionRow,
   RoomPreview,
@@ -91,6 +92,8 @@ export interface RoomActionsRequests {
   checkRoomAddress(text: string): void;
   previewRoom(address: string): RoomPreview;
   joinRoom(address: string): JoinedRoom;
+  /** Where a link in a message leads; nothing for a page of the web. */
+  linkedRoom(address: string): LinkedRoom | undefined;
   joinSpaceRoom(roomId: RoomId, via: readonly string[]): void;
   /** Joins the room in which one of the reader's goes on, as that one says itself; gives its id. */
   joinNewRoom(roomId: RoomId): RoomId;
@@ -110,6 +113,7 @@ export const ROOM_ACTIONS = {
   checkRoomAddress: "session, at once",
   previewRoom: "session",
   joinRoom: "session",
+  linkedRoom: "session",
   joinSpaceRoom: "session, nothing",
   joinNewRoom: "session",
   acceptInvitation: "session, nothing",

@@ -1,3 +1,4 @@
+import type { TimelineKey } from "../timeline-key.ts";
 import type { EventId, RoomId, SpaceId, UserId } from "./identifiers.ts";
 import type { MessageLine } from "./messages.ts";
 import type { Face, NewPicture, PersonFace, Role, RoleLevel, RoomAction } from "./people.ts";
@@ -139,6 +140,14 @@ export interface RoomPreview extends Face {
 export interface JoinedRoom {
   readonly roomId: RoomId;
   readonly isSpace: boolean;
+}
+
+/** A room that a link in a message leads to. */
+export interface LinkedRoom {
+  /** None where the reader isn't in it. */
+  readonly joined?: JoinedRoom;
+  /** The message in it that the link leads to, with its thread as far as that is known. */
+  readonly message?: TimelineKey & { readonly eventId: EventId };
 }
 
 /** Who can see a new channel: invited people only, or every member of its space. */

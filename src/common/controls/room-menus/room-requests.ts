@@ -10,6 +10,9 @@ export type RoomToInviteTo = Pick<RoomSummary, "roomId" | "displayName" | "isPri
 /** Taken when the reader asks to join a room or space, the function takes them there once they have joined. */
 export type LandLater = () => (joined: JoinedRoom) => void;
 
+/** Goes to the room or message that a link leads to, or offers to join it. Gives false for a page of the web. */
+export type FollowLink = (address: string) => Promise<boolean>;
+
 /** What the lists, menus and headers of rooms ask the workspace to open. */
 export interface RoomRequests {
   readonly openProfile: (person: PersonFace, roomId: RoomId | undefined, target: TargetBox) => void;
@@ -26,4 +29,5 @@ export interface RoomRequests {
   readonly editSpaceProfile: (space: SpaceSummary) => void;
   readonly changeNickname: (roomId: RoomId) => void;
   readonly landLater: LandLater;
+  readonly followLink: FollowLink;
 }

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
+import type { FollowLink, LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
@@ -10,6 +10,7 @@ import { EditGroupHost, type EditGroupRequest, useEditGroupRequest } from "../..
 import { InviteHost, type InviteRequest, useInviteRequest } from "./invite-host.tsx";
 import { JoiningHost, type JoiningRequest, useJoiningRequest } from "./joining-host.tsx";
 import { landLater } from "./landing.ts";
+import { linkFollowing } from "./link-following.ts";
 import { MessageHost, type MessageRequest, useMessageRequest } from "./message-host.tsx";
 import { RoomSettingsHost, type RoomSettingsRequest, useRoomSettingsRequest } from "./room-settings-host.tsx";
 
@@ -21,17 +22,21 @@ export interface RoomDialogRequests {
   readonly messaging: MessageRequest;
   readonly editing: EditGroupRequest;
   readonly landLater: LandLater;
+  readonly followLink: FollowLink;
 }
 
 export function useRoomDialogs(core: Core, chosenPlace: ChosenPlaceStore, opener: RoomOpener): RoomDialogRequests {
   const [landingOf] = useState<LandLater>(() => () => landLater(chosenPlace, opener));
+  const joining = useJoiningRequest(core);
+  const [followLink] = useState(() => linkFollowing(core, chosenPlace, opener, joining.findToJoin));
   return {
     settings: useRoomSettingsRequest(chosenPlace),
-    joining: useJoiningRequest(core),
+    joining,
     inviting: useInviteRequest(core, chosenPlace),
     messaging: useMessageRequest(core),
     editing: useEditGroupRequest(),
     landLater: landingOf,
+    followLink,
   };
 }
 

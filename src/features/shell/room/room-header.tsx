@@ -26,7 +26,7 @@ export function RoomHeader({ width, ...props }: ShownRoomProps & { readonly widt
 }
 
 function headerSlotsOf(props: ShownRoomProps): HeaderSlots {
-  const { core, room, place, drawing, columns, search, clock, opener, system } = props;
+  const { core, room, place, drawing, columns, search, clock, opener, system, requests } = props;
   const { openSearch, openThread, closePanel, bringResultsBack } = columns.operations;
   return {
     search: room && (
@@ -39,6 +39,13 @@ function headerSlotsOf(props: ShownRoomProps): HeaderSlots {
       />
     ),
     threads: ({ roomId }) => <ThreadsButton key={roomId} {...{ core, roomId, openThread }} />,
-    pins: (shown) => <PinButton key={shown.roomId} room={shown} {...{ core, clock, opener, system }} />,
+    pins: (shown) => (
+      <PinButton
+        key={shown.roomId}
+        room={shown}
+        {...{ core, clock, opener, system }}
+        followLink={requests.followLink}
+      />
+    ),
   };
 }

@@ -163,6 +163,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
           ref={timeline}
           {...{ core, timelineKey, room, spaceId, reading, clock, playback, system, senders }}
           {...{ openThread, opener, toComposer }}
+          followLink={props.requests.followLink}
         />
       </FileDrop>
       <SteadyComposer

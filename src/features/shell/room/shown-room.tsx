@@ -121,6 +121,7 @@ export function ShownRoom(props: ShownRoomProps) {
             toComposer,
           }}
           openThread={openThread}
+          followLink={props.requests.followLink}
           covered={panelFills}
         />
       </FileDrop>

@@ -165,7 +165,7 @@ function hostsOf(
 
 /** The one record through which lists, menus and headers open people and the dialogues about rooms. */
 function roomRequestsOf(people: PeopleOperations, dialogs: RoomDialogRequests): RoomRequests {
-  const { settings, joining, inviting, messaging, editing, landLater } = dialogs;
+  const { settings, joining, inviting, messaging, editing, landLater, followLink } = dialogs;
   return {
     openProfile: people.actions.openCard,
     inviteToGroup: messaging.inviteToGroup,
@@ -181,5 +181,6 @@ function roomRequestsOf(people: PeopleOperations, dialogs: RoomDialogRequests): 
     editSpaceProfile: people.editSpaceProfile,
     changeNickname: people.openNickname,
     landLater,
+    followLink,
   };
 }

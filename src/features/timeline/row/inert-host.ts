@@ -63,6 +63,7 @@ export function inertHost({ core, parts, display }: InertHostInputs): RowHost {
       openRoom: NOTHING,
       openNewRoom: async () => {},
       verifyDevice: NOTHING,
+      followLink: async () => false,
     },
   };
 }

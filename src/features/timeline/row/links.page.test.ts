@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
+import type { LinkedRoom } from "../../../shared/core-port/rooms.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { textBlock, textRun } from "../../../testing/messages.ts";
 import { message } from "../../../testing/records.ts";
-import { livelyAccount, people } from "../../../testing/stories.ts";
+import { livelyAccount, people, rooms } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
 
 const open = builtPages();
@@ -38,6 +39,38 @@ test("a link in a message opens in the browser, by mouse and by keyboard, and on
   expect(await focused.count()).toBe(0);
   expect(await page.getByRole("link").count()).toBe(2);
   expect(page.url()).toBe(address);
+});
+
+test("a link to a message opens it there, one to a strange room offers to join that, and a page opens in the browser", async () => {
+  const { roomId } = rooms.harvest;
+  const [invitation, strange, nowhere] = ["!party/$invitation", "%23choirs:far.example", "nowhere"].map(
+    (end) => `https://matrix.to/#/${end}`,
+  ) as [string, string, string];
+  const leads: Record<string, LinkedRoom | undefined> = {
+    [invitation]: { joined: { roomId, isSpace: false }, message: { roomId, eventId: "$invitation" } },
+    [strange]: {},
+  };
+  const linked = message(people.priya, "", {
+    rich: [invitation, strange, nowhere].map((link) => textBlock([textRun(link, { link })])),
+  });
+  const core = livelyAccount()
+    .starts("timeline", [{ kind: "Reset", values: [linked] }])
+    .answers("linkedRoom", (address) => leads[address])
+    .refuses("checkRoomAddress", "InvalidAddress");
+  const bridge = new StubBridge();
+  const page = await open(core, { bridge });
+  await page.getByRole("link", { name: nowhere }).click();
+  await expect.poll(() => bridge.called("openInBrowser")).toEqual([[nowhere]]);
+
+  await page.getByRole("link", { name: strange }).click();
+  const dialog = page.getByRole("dialog");
+  expect(await dialog.getByLabel("Address").inputValue()).toBe(strange);
+  await page.keyboard.press("Escape");
+
+  await page.getByRole("link", { name: invitation }).click();
+  await core.followed("timeline", { roomId }, "$invitation");
+  await page.getByRole("heading", { level: 1, name: "harvest-party" }).waitFor();
+  expect(bridge.called("openInBrowser")).toHaveLength(1);
 });
 
 test("a link that names another address than its own tells the real one before it can be pressed", async () => {

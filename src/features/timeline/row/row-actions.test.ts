@@ -10,7 +10,13 @@ const KEY = { roomId: "!room" };
 
 function actionsOn(system: Partial<System>) {
   const toasts: Toast[] = [];
-  const actions = rowActions(pair.core, KEY, system as System, (toast) => toasts.push(toast));
+  const actions = rowActions(
+    pair.core,
+    KEY,
+    system as System,
+    (toast) => toasts.push(toast),
+    async () => false,
+  );
   return { actions, toasts };
 }
 

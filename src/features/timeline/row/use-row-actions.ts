@@ -2,6 +2,7 @@ import { useEffect, useMemo } from "react";
 import { saveFile } from "../../../common/controls/files/file-handling.ts";
 import { openLink } from "../../../common/controls/links/open-link.ts";
 import { copyOrSay } from "../../../common/controls/menus/clipboard-copy.ts";
+import type { FollowLink } from "../../../common/controls/room-menus/room-requests.ts";
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
@@ -33,18 +34,24 @@ export interface RowActions {
   readonly setFullScreen: (on: boolean) => void;
 }
 
-export function useRowActions(core: Core, key: TimelineKey, system: System): RowActions {
+export function useRowActions(core: Core, key: TimelineKey, system: System, followLink: FollowLink): RowActions {
   const toast = useToast();
   const { roomId, threadRootId } = key;
   const actions = useMemo(
-    () => rowActions(core, timelineKeyOf(roomId, threadRootId), system, toast),
-    [core, roomId, threadRootId, system, toast],
+    () => rowActions(core, timelineKeyOf(roomId, threadRootId), system, toast, followLink),
+    [core, roomId, threadRootId, system, toast, followLink],
   );
   useEffect(() => actions.quickReactions.read(), [actions]);
   return actions;
 }
 
-export function rowActions(core: Core, key: TimelineKey, system: System, toast: ShowToast): RowActions {
+export function rowActions(
+  core: Core,
+  key: TimelineKey,
+  system: System,
+  toast: ShowToast,
+  followLink: FollowLink,
+): RowActions {
   const { roomId } = key;
   const quickReactions = new QuickReactions(core, roomId);
 
@@ -105,7 +112,7 @@ export function rowActions(core: Core, key: TimelineKey, system: System, toast: 
     copyLink: (eventId) => copy(() => core.messageLink(roomId, eventId), "The message's link could not be copied."),
     copyId: (eventId) => copy(eventId, "The message's ID could not be copied."),
     saveFile: (itemId, name) => void saveFile(system, toast, { kind: "TimelineRow", key, itemId }, name),
-    openLink: (address) => void openLink(system, toast, roomId, address),
+    openLink: (address) => void openLink(system, toast, followLink, roomId, address),
     setFullScreen: (on) => system.setFullScreen(on),
   };
 }

@@ -64,7 +64,7 @@ export function useRowHost(inputs: RowHostInputs, rows: readonly MessageItem[], 
   const reveals = useSpoilerReveals(look.revealsSpoilers);
   const [marks] = useState(() => new RowMarkStore());
   const [pointed] = useState(() => new PointedRow(marks));
-  const actions = useRowActions(core, timelineKey, system);
+  const actions = useRowActions(core, timelineKey, system, exits.followLink);
   const { pictures, links } = useRowPictures(core, timelineKey, stores, actions.openLink);
 
   const previewOf = previewsOf({ nowMs: today, reveals, system, pictures });

@@ -158,6 +158,7 @@ const EXITS = {
   openRoom: () => {},
   openNewRoom: async () => {},
   verifyDevice: () => {},
+  followLink: async () => false,
 };
 const clock = () => 0;
 
