@@ -82,6 +82,24 @@ test("holds the steps of a verification until the network is back", async () => 
   expect(await sent).toEqual([{}, {}]);
 });
 
+test("takes a page of the network's own for no answer, and hands a key on once the homeserver answers", async () => {
+  const server = await openHomeserverProxy("http://127.0.0.1:9");
+  const network = new Network();
+  const connection = connect({ baseUrl: server.address, network });
+  onTestFinished(async () => {
+    connection.close();
+    await server.close();
+  });
+  server.intercept(() => ({ status: 200, body: "<h1>Log in to go on</h1>" }));
+  await expect(connection.request("GET", "/anything")).rejects.toMatchObject({ kind: "Network" });
+  await expect(connection.download("/media/download/x/file")).rejects.toMatchObject({ kind: "Network" });
+  expect(network.heardAt).toBe(0);
+  const key = connection.request("PUT", "/sendToDevice/m.room.encrypted/1", { body: {} });
+  await expect.poll(() => server.requests.length).toBe(3);
+  server.intercept(() => ({ status: 200, body: {} }));
+  expect(await key).toEqual({});
+});
+
 test("hears of the homeserver as long as an answer comes in", async () => {
   const rest = Promise.withResolvers<void>();
   const server = createServer(async (_, answer) => {

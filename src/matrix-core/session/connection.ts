@@ -68,6 +68,10 @@ export function connect(options: ConnectionOptions): Connection {
   const overNetwork: typeof fetch = async (resource, init) => {
     try {
       const answer = await trustingFetch(resource, init);
+      if (isOthersPage(answer)) {
+        await answer.body?.cancel();
+        throw new Error("something on the way answered in the homeserver's place");
+      }
       network.answered();
       return answer;
     } catch (error) {
@@ -174,6 +178,14 @@ export function connect(options: ConnectionOptions): Connection {
     close: () => all.abort(),
   };
 }
+
+/**
+ * Whether an answer is a web page, such as a network's own where one has to log in first. Taken for the homeserver's, it would
+ * stand for a success: the encryption layer reads no answer to the keys that it hands out. A file that is a page has a name, or
+ * says at least how it is to be shown.
+ */
+const isOthersPage = ({ ok, headers }: Response): boolean =>
+  ok && /^text\/html\b/i.test(headers.get("content-type") ?? "") && !headers.has("content-disposition");
 
 /** What ends a call early. The SDK's own time limit would leave its timer running after the answer. */
 function endedBy(timeoutMs: number | undefined, signal: AbortSignal | undefined): { abortSignal?: AbortSignal } {
