@@ -3,6 +3,8 @@ import type { Alert } from "../../shared/core-host-messages.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { followRoom } from "../../testing/open-messages.ts";
 import { listRows } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 import type { CoreSession } from "../interface.ts";
@@ -12,11 +14,11 @@ afterEach(async () => {
   await Promise.all(folders.splice(0).map((folder) => folder.remove()));
 });
 
-async function signIn(account: TestAccount) {
+async function signIn(account: TestAccount, homeserver = inject("homeserver")) {
   const folder = coreFolder();
   folders.push(folder);
   const app = await folder.open();
-  const session = await app.loginWithPassword(inject("homeserver"), account.userName, account.password);
+  const session = await app.loginWithPassword(homeserver, account.userName, account.password);
   await account.untilReachable();
   return { folder, app, session };
 }
@@ -57,4 +59,32 @@ test("mentions in encrypted rooms are counted here, told as alerts, and still th
   expect(conversations(again)()).toEqual(before);
   await again.markRead(group);
   expect(conversations(again)()[0]).toMatchObject({ isUnread: false, unreadMentions: 0 });
+});
+
+test("a mention that the sync left out of an encrypted room is counted and listed", async () => {
+  const homeserver = inject("homeserver");
+  const network = await openHomeserverProxy(homeserver);
+  const [kim, ada] = [await newAccount(homeserver, "kim"), await newAccount(homeserver, "ada")];
+  const room = await ada.createRoom({ name: "Trip", encrypted: true, open: true });
+  await kim.join(room);
+  const [reader, writer] = [await signIn(kim, network.address), await signIn(ada)];
+  const writing = await followRoom(writer.session, room);
+  const box = writing.timeline.composer();
+  const rows = listRows((take) => reader.session.followRoomList("roomsByName", take));
+  await box.send("who has the tickets?");
+  await until(rows, ([trip]) => trip?.unreadMessages === 1);
+  await reader.session.markRead(room);
+
+  network.disconnect();
+  await box.send(`[Kim](https://matrix.to/#/${kim.userId}) do you?`);
+  for (let number = 1; number <= 160; number += 1) await box.send(`message ${number}`);
+  await writing.reach((all) => all.at(-1)?.body === "message 160" && !all.at(-1)?.isLocalEcho);
+  network.connect();
+  await until(rows, ([trip]) => trip?.unreadMentions === 1);
+  expect((await reader.session.inboxMentions()).mentions).toMatchObject([
+    { message: { preview: expect.stringContaining("do you?") } },
+  ]);
+  await reader.session.markRead(room);
+  await until(rows, ([trip]) => trip?.unreadMentions === 0);
+  await network.close();
 });

@@ -18,6 +18,7 @@ import type { EventSource } from "../timeline/event-source.ts";
 import type { Reading } from "../timeline/reading.ts";
 import { type AlertRules, followAlerts } from "./alerts.ts";
 import { openMentions } from "./mentions.ts";
+import { findMissedMentions } from "./missed-mentions.ts";
 
 const log = new Logger("matrix-core/inbox/inbox");
 
@@ -103,6 +104,7 @@ export function startInbox(
     if (isAbout) waitForMutes();
   });
   void context.synced.then(waitForMutes);
+  const endFinding = findMissedMentions(context, source);
 
   return {
     operations: {
@@ -127,6 +129,7 @@ export function startInbox(
     close() {
       endWait?.();
       unfollow();
+      endFinding();
     },
   };
 }

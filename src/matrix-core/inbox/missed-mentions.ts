@@ -1,0 +1,79 @@
+import { Logger } from "../../shared/log.ts";
+import { backgroundWork } from "../background-work.ts";
+import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
+import { whereRefusedForGood } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
+import type { EventSource } from "../timeline/event-source.ts";
+
+const log = new Logger("matrix-core/inbox/missed-mentions");
+
+const KEPT = "inbox/missed";
+const PAGE = 100;
+/** Whoever was away for weeks is not to wait for every word of them. */
+const MOST_PAGES = 10;
+
+/** What a sync has left out of a room: it ends at this place of the history, and began after this time. */
+interface Gap {
+  readonly end: string;
+  readonly since: number;
+}
+
+/**
+ * Reads what the sync has left out of encrypted rooms, the newest first. The homeserver tells who is mentioned in a gap only
+ * where it can read the messages.
+ */
+export function findMissedMentions(context: SessionContext, source: EventSource): () => void {
+  const { database, rooms, events, changes, synced, closing } = context;
+  const gaps = (): Readonly<Record<string, Gap>> => rooms.kept(KEPT) ?? {};
+
+  const gapIn = ({ room, roomId, gap }: RoomChange): Gap | undefined => {
+    const live = gap && rooms.encryptionOf(roomId) ? events.live(room) : undefined;
+    if (live?.before === undefined) return undefined;
+    const { since } = database.get<{ since: number | null }>(
+      "SELECT max(time) AS since FROM event WHERE room = ? AND segment NOT IN (0, ?)",
+      room,
+      live.segment,
+    ) ?? { since: null };
+    // A device that is new to a room has missed nothing there.
+    return since === null ? undefined : { end: live.before, since: Math.min(since, gaps()[roomId]?.since ?? since) };
+  };
+
+  const readGap = async (roomId: string, { end, since }: Gap): Promise<void> => {
+    const found: string[] = [];
+    let from: string | undefined = end;
+    for (let count = 0; from !== undefined && count < MOST_PAGES; count += 1) {
+      if (closing.aborted || rooms.room(roomId)?.membership !== "join") return;
+      const page = await source.matching(roomId, { types: ["m.room.encrypted"] }, from, PAGE);
+      found.push(...page.eventIds);
+      from = page.since > since ? page.next : undefined;
+    }
+    // Told together: an edit comes before the message that it changes.
+    takeOwnStep(context, () =>
+      changesOf(roomChange({ room: rooms.ensure(roomId), roomId, changedEvents: found, summary: true })),
+    );
+  };
+
+  const readGaps = backgroundWork("reading what encrypted rooms said in a gap", closing, async () => {
+    for (const [roomId, gap] of Object.entries(gaps())) {
+      await readGap(roomId, gap).catch(
+        whereRefusedForGood(() => log.debug("the homeserver doesn't give what a sync has left out", { roomId })),
+      );
+      // Another gap may have come meanwhile.
+      const { [roomId]: now, ...others } = gaps();
+      if (now?.end === gap.end) rooms.keep(KEPT, others);
+    }
+  });
+
+  const unfollow = changes.follow((step) => {
+    const found = [...step.rooms.values()].flatMap((change) => {
+      const gap = gapIn(change);
+      return gap ? [[change.roomId, gap] as const] : [];
+    });
+    if (found.length === 0) return;
+    rooms.keep(KEPT, { ...gaps(), ...Object.fromEntries(found) });
+    readGaps();
+  });
+  void synced.then(readGaps);
+  return unfollow;
+}
