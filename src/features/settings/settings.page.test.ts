@@ -225,6 +225,29 @@ it("signs out and stops ignoring only after a yes", async () => {
   await settings(page).getByText("You are not ignoring anyone.").waitFor();
 });
 
+it("puts no question about the sign-out under the hands of a reader who has gone on", async () => {
+  const page = await openSettings();
+  const [first, second] = [core.holds("hasUnsent"), core.holds("hasUnsent")];
+  await button(page, "Sign Out").click();
+  const { answer } = await first;
+  await page.keyboard.press("Escape");
+  const box = page.getByRole("textbox", { name: "Message #seedlings" });
+  await box.click();
+  await page.keyboard.type("half a sen");
+  answer(false);
+  await page.waitForTimeout(200);
+  await page.keyboard.type("tence");
+  expect(await box.innerText()).toBe("half a sentence");
+
+  await page.keyboard.press("Control+,");
+  await button(page, "Sign Out").click();
+  const asked = await second;
+  // Whoever presses once more still waits for it.
+  await button(page, "Sign Out").click();
+  asked.answer(false);
+  await page.getByRole("dialog", { name: "Sign out" }).waitFor();
+});
+
 it("shows notifications on or off as the core has kept it", async () => {
   const reading = core.holds("setting", "desktopNotifications");
   const page = await openSettings("Notifications");

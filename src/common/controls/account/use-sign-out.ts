@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { Logger } from "../../../shared/log.ts";
+import { stillIdle } from "../../core/reader-input.ts";
 import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
 import { useDialogLayer } from "../dialogs/use-dialog-layer.ts";
 import { useFocusBack } from "../focus/use-focus-back.ts";
@@ -38,14 +39,19 @@ export function useSignOut(core: SigningOut) {
   const [signingOut, setSigningOut] = useState(false);
   /** From the press on: also while the question is still on its way. */
   const isPressed = useRef(false);
+  /** Whether the reader has done nothing since they pressed the button last. */
+  const isAwaited = useRef<() => boolean>(() => false);
   useFocusBack(signingOut);
   const clearProblem = (): void => setProblem(undefined);
   const signOut = async (): Promise<void> => {
+    isAwaited.current = stillIdle();
     if (isPressed.current) return;
     isPressed.current = true;
     clearProblem();
     try {
-      if (!(await confirm(await questionFor(core)))) return;
+      const question = await questionFor(core);
+      // Under the hands of one who has gone on, it would take the next Enter for a yes.
+      if (!isAwaited.current() || !(await confirm(question))) return;
       setSigningOut(true);
       await core.signOut();
     } catch (error) {
