@@ -400,6 +400,17 @@ test("what is typed before the box of an edit is there goes into it", async () =
   answer("It is at 24");
   expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 25"]);
   expect((await composer.innerText()).trim()).toBe("");
+
+  const again = core.holds("editTextOf");
+  await page.keyboard.press("ArrowUp");
+  const late = await again;
+  await page.evaluate(() => navigator.clipboard.writeText(" now"));
+  for (const key of ["ArrowLeft", "Delete", "5", "Control+v", "Control+ArrowLeft", "x"]) {
+    await page.keyboard.press(key);
+  }
+  await page.keyboard.press("Enter");
+  late.answer("It is at 24");
+  expect(await core.asked("editMessage", 2)).toEqual([KEY, rows.own.itemId, "It is at 25 xnow"]);
 });
 
 test("an edit that is refused while the reader edits something else is told of, and leaves the open box alone", async () => {
