@@ -55,6 +55,23 @@ test("a few letters lead to a person, whatever comes late", async () => {
   expect(core.sent("searchPeople")).toEqual([["le", undefined]]);
 });
 
+test("nothing is said to be found nowhere before the homeserver has been asked for people", async () => {
+  const core = accountWith().answers("switchResults", everything("lev"));
+  const page = await openPage(core);
+  await chosenRoom(page).waitFor();
+  const none = switcherOf(page).getByText("No results found");
+  const [first, second] = [core.holds("searchPeople"), core.holds("searchPeople")];
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("lev");
+  const { answer } = await first;
+  expect(await none.count()).toBe(0);
+  answer([person("Lev Aronson")]);
+  await expect.poll(() => namesOf(page)).toEqual(["Lev Aronson"]);
+  await page.keyboard.type("x");
+  (await second).refuse("Network");
+  await none.waitFor();
+});
+
 test("the room of a clicked notification opens in front of the quick switcher, and takes what is typed", async () => {
   const bridge = new StubBridge();
   const page = await openPage(accountWith(), { bridge });

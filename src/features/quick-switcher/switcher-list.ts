@@ -17,7 +17,7 @@ const SCOPE_HEADINGS: Readonly<Record<SwitchScope, string | undefined>> = {
 interface SwitcherList {
   readonly heading: string | undefined;
   readonly entries: readonly SwitcherEntry[];
-  /** Nothing goes by what was typed. */
+  /** Nothing goes by what was typed, and everybody has been asked. */
   readonly noResults: boolean;
 }
 
@@ -81,6 +81,6 @@ export function switcherListOf(
     return { heading: PREVIOUS_CHANNELS, entries: withoutOpen(previous, open), noResults: false };
   }
   if (!results) return { heading: undefined, entries: NO_ENTRIES, noResults: false };
-  const entries = withDirectory(results.entries, people);
-  return { heading: SCOPE_HEADINGS[results.scope], entries, noResults: entries.length === 0 };
+  const entries = withDirectory(results.entries, people ?? []);
+  return { heading: SCOPE_HEADINGS[results.scope], entries, noResults: entries.length === 0 && people !== undefined };
 }

@@ -15,13 +15,13 @@ export interface SwitcherSearch {
   /** The round whose answer the results are. */
   readonly answered?: number;
   readonly results?: OnPage<SwitchResults>;
-  /** Whom the homeserver's directory found for the text. */
-  readonly people: readonly PersonFace[];
+  /** Whom the homeserver's directory found for the text; none while its answer is out. */
+  readonly people?: readonly PersonFace[] | undefined;
   /** Where the reader was before. */
   readonly previous?: readonly SwitcherEntry[];
 }
 
-export const SWITCHER_START: SwitcherSearch = { round: 0, text: "", people: [] };
+export const SWITCHER_START: SwitcherSearch = { round: 0, text: "" };
 
 export const typed = (search: SwitcherSearch, text: string, round: number): SwitcherSearch =>
   text === ""
@@ -33,7 +33,9 @@ export const resultsArrived = (
   round: number,
   results: OnPage<SwitchResults>,
 ): SwitcherSearch =>
-  round === search.round && search.text !== "" ? { ...search, results, answered: round, people: [] } : search;
+  round === search.round && search.text !== ""
+    ? { ...search, results, answered: round, people: directoryTermOf(results) === undefined ? [] : undefined }
+    : search;
 
 export const peopleArrived = (search: SwitcherSearch, round: number, people: readonly PersonFace[]): SwitcherSearch =>
   round === search.round && search.results ? { ...search, people } : search;

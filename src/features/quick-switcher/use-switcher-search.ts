@@ -30,7 +30,10 @@ class SwitcherAsking {
     this.#directory = new DirectorySearch((term) => core.searchPeople(term), {
       // The answers to earlier texts are dropped already.
       found: (_, people) => change((search) => peopleArrived(search, this.#round, people)),
-      failed: (error) => logger.warn("the directory of people could not be searched", { error }),
+      failed: (error) => {
+        logger.warn("the directory of people could not be searched", { error });
+        change((search) => peopleArrived(search, this.#round, []));
+      },
     });
   }
 
