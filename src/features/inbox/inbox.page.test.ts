@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { messageLine } from "../../testing/records.ts";
 import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
@@ -17,17 +18,20 @@ const focused = (page: Page) =>
     return [activeElement?.closest("li"), activeElement].map((element) => element?.getAttribute("aria-label"));
   });
 
-test("a room that is marked as read goes at once, and comes back to its place where the core refuses", async () => {
-  const core = livelyAccount().starts("inboxUnread", [
-    {
-      kind: "Reset",
-      values: [
-        { room: rooms.harvest, latest: messageLine(people.priya, "Who brings plates?") },
-        { room: conversations.jonas },
-        { room: rooms.choir },
-      ],
-    },
-  ]);
+test("a room that is marked as read goes at once, and comes back where the core refuses or something new has come", async () => {
+  let unread: readonly UnreadRoom[] = [
+    { room: rooms.harvest, latest: messageLine(people.priya, "Who brings plates?") },
+    { room: conversations.jonas },
+    { room: rooms.choir },
+  ];
+  const core = livelyAccount();
+  const tell = (rooms: readonly UnreadRoom[]): void => {
+    unread = rooms;
+    core.starts("inboxUnread", [{ kind: "Reset", values: rooms }]);
+  };
+  const read = (roomIds: readonly string[]): void => tell(unread.filter(({ room }) => !roomIds.includes(room.roomId)));
+  tell(unread);
+  core.answers("markRead", (roomId) => read([roomId])).answers("markAllRead", read);
   const page = await openPage(core);
   await page.getByRole("button", { name: "Inbox" }).waitFor();
   await page.keyboard.press("Control+Shift+I");
@@ -49,10 +53,11 @@ test("a room that is marked as read goes at once, and comes back to its place wh
 
   await page.keyboard.press("Control+Shift+E");
   await expect.poll(() => tilesOf(page)).toEqual(["Jonas Weber", "Town choir"]);
-  core.answers("markAllRead", undefined);
   await page.getByRole("button", { name: "Mark All as Read" }).click();
   await page.getByText("You're all caught up!").waitFor();
   expect(await core.asked("markAllRead")).toEqual([[conversations.jonas.roomId, rooms.choir.roomId]]);
+  tell([{ room: rooms.harvest, latest: messageLine(people.priya, "And who brings cups?") }]);
+  await expect.poll(() => tilesOf(page)).toEqual(["harvest-party"]);
 
   const marked = core.sent("markRead").length;
   await page.keyboard.press("Escape");
@@ -60,7 +65,7 @@ test("a room that is marked as read goes at once, and comes back to its place wh
   expect(core.sent("markRead").length, "the Escape is the card's alone").toBe(marked);
   await page.keyboard.press("Control+i");
   // What is drawn on the tile lets the press through to it.
-  await inboxOf(page).getByText("Who brings plates?").click({ force: true });
+  await inboxOf(page).getByText("And who brings cups?").click({ force: true });
   await inboxOf(page).waitFor({ state: "detached" });
   await page.getByRole("navigation").last().locator("[aria-current=page][aria-label=harvest-party]").waitFor();
 });

@@ -23,35 +23,29 @@ export interface UnreadMarking {
 
 const roomIdOf = ({ room }: OnPage<UnreadRoom>): RoomId => room.roomId;
 
-/** A room that is marked goes at once, and comes back only where the core refuses. */
+/** A room that is marked goes at once. It is there again where the core refuses, or where something new has come. */
 export function useUnreadMarking(core: Pick<Core, "inboxUnread" | "markRead" | "markAllRead">): UnreadMarking {
   const toast = useToast();
   const waiting = useWaiting();
   const unread = useStore(core.inboxUnread);
   const rooms = unread && withoutWaiting(unread, roomIdOf, waiting.keys);
+  const mark = async (roomIds: readonly RoomId[], marking: Promise<void>, refused: string): Promise<void> => {
+    waiting.add(roomIds);
+    try {
+      await marking;
+    } catch (error) {
+      logger.warn("rooms could not be marked as read", { roomIds, error });
+      toast({ kind: "Failure", text: refused });
+    }
+    // The core's own list has let go of them by now.
+    waiting.remove(roomIds);
+  };
   return {
     rooms,
-    markRoom: async (roomId) => {
-      waiting.add([roomId]);
-      try {
-        await core.markRead(roomId);
-      } catch (error) {
-        logger.warn("the room could not be marked as read", { roomId, error });
-        waiting.remove([roomId]);
-        toast({ kind: "Failure", text: ROOM_NOT_MARKED });
-      }
-    },
+    markRoom: (roomId) => mark([roomId], core.markRead(roomId), ROOM_NOT_MARKED),
     markAll: async () => {
       const roomIds = rooms?.map(roomIdOf) ?? [];
-      if (roomIds.length === 0) return;
-      waiting.add(roomIds);
-      try {
-        await core.markAllRead(roomIds);
-      } catch (error) {
-        logger.warn("not every room could be marked as read", { roomIds, error });
-        waiting.remove(roomIds);
-        toast({ kind: "Failure", text: ROOMS_NOT_MARKED });
-      }
+      if (roomIds.length > 0) await mark(roomIds, core.markAllRead(roomIds), ROOMS_NOT_MARKED);
     },
   };
 }
