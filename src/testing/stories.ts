@@ -324,6 +324,7 @@ function answerPeople(core: ScriptedCore): void {
     .answers("sharedRooms", [...shared, ...channels])
     .answers("spacesToInviteTo", [spaces.books.spaceId, spaces.radio.spaceId])
     .answers("sharedRoomCount", channels.length)
+    .answers("knownPeople", [])
     .answers("customStatusLimits", { textBytes: 256, emojiBytes: 64 })
     .answers("readerName", { name: mara.displayName, differsFromGlobal: false })
     .answers("profileRights", { canChangeName: true, canChangeAvatar: true, canSetCustomStatus: true })

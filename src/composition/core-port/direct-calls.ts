@@ -22,6 +22,7 @@ const ARGUMENT_COUNTS: { readonly [Name in WithOptional]: Count<Name> } = {
   finishIdentityReset: 1,
   inboxMentions: 1,
   kick: 3,
+  knownPeople: 2,
   muteUntil: 2,
   peopleToAdd: 1,
   personCard: 2,

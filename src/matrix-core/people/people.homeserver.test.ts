@@ -62,6 +62,7 @@ test("two people see each other's names, statuses and presence", async () => {
   await expect.poll(() => listed("love")).toContain(ada.userId);
   expect(await listed("lóve"), "whom only the reader's rooms tell").toEqual([ada.userId]);
   expect(await listed("talv")).toEqual([]);
+  expect(await first.knownPeople("lóve")).toMatchObject([{ userId: ada.userId }]);
 
   await first.ignore(ada.userId);
   const ignored = latest(first.followIgnored);

@@ -78,6 +78,15 @@ export function invitingOperations(
       roomId === undefined || invitations.canInvite({ roomId, userId });
   const personCandidate = (person: PersonFace): InviteCandidate => ({ kind: "Person", ...person });
 
+  /** Who is in the reader's rooms. No homeserver is asked. */
+  const knownPeople = async (term: string, roomId?: string): Promise<readonly PersonFace[]> => {
+    const distanceOf = personDistance(folded(term.trim()));
+    return nearest(await people(), (person) => distanceOf(person.words))
+      .filter((person) => person.userId !== ownId && isOutside(roomId)(person))
+      .slice(0, SEARCH_LIMIT)
+      .map(({ userId, name, picture }) => personFace(userId, name, picture));
+  };
+
   const membershipIn = (roomId: string, userId: string) => {
     const room = rooms.numberOf(roomId);
     return room === undefined ? undefined : rooms.member(room, userId)?.membership;
@@ -149,9 +158,11 @@ export function invitingOperations(
       ];
     },
 
+    knownPeople,
+
     /**
-     * Who is in the reader's rooms, the homeserver's directory, and whoever is named by their whole id: the directory does
-     * not know everybody, nor that Zoë is found by "zoe".
+     * The same with the homeserver's directory, and whoever is named by their whole id: the directory does not know
+     * everybody, nor that Zoë is found by "zoe".
      */
     async searchPeople(term: string, roomId?: string): Promise<readonly PersonFace[]> {
       const words = term.trim();
@@ -162,16 +173,15 @@ export function invitingOperations(
       const named = USER_ID.test(words) ? profileOf(words).catch(() => undefined) : Promise.resolve(undefined);
       const directory = homeserver.searchPeople(words, SEARCH_LIMIT).catch(whereNotOffered(() => []));
       const [results, profile] = await Promise.all([directory, named]);
-      const wanted = folded(words);
-      const [distanceOf, isByHomeserver] = [personDistance(wanted), isFoundByHomeserver(wanted)];
-      const near = nearest(await people(), (person) => distanceOf(person.words))
-        .filter(isOutside(roomId))
-        .slice(0, SEARCH_LIMIT)
-        .map(({ userId, name, picture }) => personFace(userId, name, picture));
+      const isByHomeserver = isFoundByHomeserver(folded(words));
       const listed = results
         .map((person) => personFace(person.user_id, person.display_name, person.avatar_url))
         .filter((person) => !isByHomeserver(personWords(person.userId, person.displayName)));
-      const found = [...(profile ? [profileFace(words, profile)] : []), ...near, ...listed];
+      const found = [
+        ...(profile ? [profileFace(words, profile)] : []),
+        ...(await knownPeople(words, roomId)),
+        ...listed,
+      ];
       return [...new Map(found.map((person) => [person.userId, person])).values()].filter(
         (person) => person.userId !== ownId && isOutside(roomId)(person),
       );

@@ -139,7 +139,9 @@ export const ROOM_SETTINGS = {
 
 export interface InvitingRequests {
   inviteCandidates(roomId: RoomId): readonly InviteCandidate[];
-  /** With a room only those who can be invited to it. */
+  /** Of the people in the reader's rooms. With a room only those who can be invited to it. */
+  knownPeople(term: string, roomId?: RoomId): readonly PersonFace[];
+  /** The same with those whom only the homeserver knows. */
   searchPeople(term: string, roomId?: RoomId): readonly PersonFace[];
   /** The reader's spaces to which they may invite a person who is not there. */
   spacesToInviteTo(userId: UserId): readonly SpaceId[];
@@ -154,6 +156,7 @@ export interface InvitingRequests {
 
 export const INVITING = {
   inviteCandidates: "session",
+  knownPeople: "session",
   searchPeople: "session",
   spacesToInviteTo: "session",
   invite: "session, nothing",

@@ -36,6 +36,18 @@ test("whoever looks for somebody that nobody knows is told so once the directory
   await told.waitFor({ state: "detached" });
 });
 
+test("people of the reader's rooms are found before the homeserver has answered, and stay where it doesn't", async () => {
+  const core = account().answers("knownPeople", [people.kofi]);
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Create Message" }).click();
+  const searching = core.holds("searchPeople");
+  await words(page).fill("kof");
+  await vi.waitFor(async () => expect(await listed(page)).toEqual(["Kofi Mensah"]));
+  (await searching).refuse("Network", "no connection");
+  await page.getByText("The search failed: no connection.").waitFor();
+  expect(await listed(page)).toEqual(["Kofi Mensah"]);
+});
+
 test("one person opens their conversation; more make a group, with a name and from the keyboard alone", async () => {
   const core = account().refuses("createGroup", "Network").answers("openDirectMessage", conversations.lea.roomId);
   const page = await openPage(core);

@@ -50,7 +50,7 @@ const NOBODY: readonly InviteCandidate[] = [];
  * one given first counts.
  */
 export function usePeoplePicker(
-  core: Pick<Core, "peopleToAdd" | "searchPeople" | "presence">,
+  core: Pick<Core, "knownPeople" | "peopleToAdd" | "searchPeople" | "presence">,
   toast: ShowToast,
   roomId?: RoomId,
   fixed?: PersonFace,
