@@ -5,9 +5,8 @@ import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { usePointed } from "../../common/controls/cards/use-pointed.ts";
 import { classNames } from "../../common/controls/class-names.ts";
 import { rovingItemProps } from "../../common/controls/focus/roving-focus.ts";
-import { Avatar } from "../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../common/controls/people/face-picture.tsx";
 import { PersonName } from "../../common/controls/people/person-name.tsx";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { StatusPresence } from "../../common/controls/people/status-dot.tsx";
@@ -39,7 +38,6 @@ export const FriendRow = memo(function FriendRow(props: FriendRowProps) {
   const { dot, line, menuOpen, isStop, onFocused, onOpen, onMenu } = props;
   const { person } = props.friend;
   const { pointed, ...pointing } = usePointed();
-  const content = useAvatarContent(person, AVATAR_SIZES.List);
   const isLit = pointed || menuOpen;
   const tabIndex = isStop ? 0 : -1;
   return (
@@ -50,10 +48,9 @@ export const FriendRow = memo(function FriendRow(props: FriendRowProps) {
         onClick={() => onOpen(person)}
         className={styles.row}
       >
-        <Avatar
-          content={content}
+        <FacePicture
+          face={person}
           size={AVATAR_SIZES.List}
-          shape="Circle"
           statusDot={dot && { presence: dot, size: "Small" }}
           className={styles.avatar}
         />

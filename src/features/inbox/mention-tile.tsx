@@ -3,9 +3,8 @@ import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import type { GlyphName } from "../../common/controls/glyphs/icons.ts";
 import { LineText } from "../../common/controls/messages/line-text.tsx";
 import { ReplyQuote } from "../../common/controls/messages/reply-quote.tsx";
-import { Avatar } from "../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../common/controls/people/face-picture.tsx";
 import { PersonName } from "../../common/controls/people/person-name.tsx";
 import { RoomPicture } from "../../common/controls/people/room-picture.tsx";
 import { SenderAvatar } from "../../common/controls/people/sender-avatar.tsx";
@@ -32,7 +31,11 @@ export function MentionTile({ mention, space, now, onJump, onRemove }: MentionTi
   return (
     <li aria-label={room.displayName} className={styles.tile}>
       <div className={styles.head}>
-        {space ? <SpacePicture space={space} /> : <RoomPicture room={room} size={AVATAR_SIZES.List} />}
+        {space ? (
+          <FacePicture face={space} size={AVATAR_SIZES.List} shape="Rail" />
+        ) : (
+          <RoomPicture room={room} size={AVATAR_SIZES.List} />
+        )}
         <div className={styles.place}>
           <span className={styles.room}>
             {!isConversation(room) && (
@@ -66,11 +69,6 @@ export function MentionTile({ mention, space, now, onJump, onRemove }: MentionTi
       </div>
     </li>
   );
-}
-
-function SpacePicture({ space }: { readonly space: SpaceSummary }) {
-  const content = useAvatarContent(space, AVATAR_SIZES.List);
-  return <Avatar content={content} size={AVATAR_SIZES.List} shape="Rail" />;
 }
 
 interface TileButtonProps {

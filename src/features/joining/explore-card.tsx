@@ -1,9 +1,8 @@
 import { type CSSProperties, memo, useId } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import ring from "../../common/controls/focus/focus-ring.module.css";
-import { Avatar } from "../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../common/controls/people/face-picture.tsx";
 import type { DirectoryRoom } from "../../shared/core-port/rooms.ts";
 import styles from "./explore-card.module.css";
 
@@ -19,7 +18,6 @@ interface ExploreCardProps {
 export const ExploreCard = memo(function ExploreCard({ room, onChoose }: ExploreCardProps) {
   const { roomId, name, alias, topic, avatarIndex, isSpace, isJoined, joinedCount } = room;
   const id = useId();
-  const content = useAvatarContent(room, AVATAR_SIZES.RailIcon);
   return (
     <li className={styles.item}>
       <button
@@ -31,7 +29,7 @@ export const ExploreCard = memo(function ExploreCard({ room, onChoose }: Explore
       >
         <span style={{ "--band": `var(--brush-avatar${avatarIndex})` } as CSSProperties} className={styles.band} />
         <span className={classNames(styles.picture, isSpace && styles.ofSpace)}>
-          <Avatar content={content} size={AVATAR_SIZES.RailIcon} shape={isSpace ? "Rail" : "Circle"} />
+          <FacePicture face={room} size={AVATAR_SIZES.RailIcon} shape={isSpace ? "Rail" : "Circle"} />
         </span>
         <span id={`${id}name`} className={styles.name}>
           {name ?? alias ?? roomId}

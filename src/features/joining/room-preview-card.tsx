@@ -1,6 +1,5 @@
-import { Avatar } from "../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../common/controls/people/face-picture.tsx";
 import type { RoomPreview } from "../../shared/core-port/rooms.ts";
 import styles from "./room-preview-card.module.css";
 
@@ -17,10 +16,9 @@ interface RoomPreviewCardProps {
 /** The room that an address leads to. */
 export function RoomPreviewCard({ preview }: RoomPreviewCardProps) {
   const { displayName, topic, isSpace } = preview;
-  const content = useAvatarContent(preview, AVATAR_SIZES.Preview);
   return (
     <div className={styles.preview}>
-      <Avatar content={content} size={AVATAR_SIZES.Preview} shape={isSpace ? "RoundedSquare" : "Circle"} />
+      <FacePicture face={preview} size={AVATAR_SIZES.Preview} shape={isSpace ? "RoundedSquare" : "Circle"} />
       <div className={styles.words}>
         <p className={styles.name}>{displayName}</p>
         <p className={styles.facts}>{previewFacts(preview)}</p>

@@ -1,7 +1,6 @@
 import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
-import { Avatar } from "../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../common/controls/people/face-picture.tsx";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import styles from "./account-line.module.css";
 import type { AccountRow } from "./mod-view-words.ts";
@@ -23,11 +22,10 @@ export function AccountLine({ row }: AccountLineProps) {
 }
 
 function Inviter({ person }: { readonly person: PersonFace }) {
-  const face = useAvatarContent(person, AVATAR_SIZES.Inline);
   return (
     <span className={styles.inviter}>
       Invited by
-      <Avatar content={face} size={AVATAR_SIZES.Inline} shape="Circle" />
+      <FacePicture face={person} size={AVATAR_SIZES.Inline} />
       <span className={styles.name}>{person.displayName}</span>
     </span>
   );

@@ -6,9 +6,8 @@ import ring from "../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
 import type { GlyphName } from "../../common/controls/glyphs/icons.ts";
 import { copyUserId } from "../../common/controls/menus/clipboard-copy.ts";
-import { Avatar } from "../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../common/controls/people/face-picture.tsx";
 import { PersonWords } from "../../common/controls/people/person-words.tsx";
 import { banAfterAsking, kickAfterAsking } from "../../common/controls/person-menus/moderating.ts";
 import { mayBan, mayKick } from "../../common/controls/person-menus/use-person-moderation.ts";
@@ -34,11 +33,10 @@ export function ModViewPerson({ host, person, roomId, rights, onMessage, onClose
   const { core, system } = host;
   const dialogs = useDialogLayer();
   const toast = useToast();
-  const face = useAvatarContent(person, AVATAR_SIZES.Preview);
   return (
     <section aria-label={person.displayName} className={styles.card}>
       <header className={styles.head}>
-        <Avatar content={face} size={AVATAR_SIZES.Preview} shape="Circle" />
+        <FacePicture face={person} size={AVATAR_SIZES.Preview} />
         <PersonWords person={person} isTitle />
         <Tooltip text="Close" placement="Above">
           <IconButton label="Close" icon="X" onClick={() => onClose()} />

@@ -1,7 +1,6 @@
 import { ChannelHash } from "../../common/controls/marks/marks.tsx";
-import { Avatar } from "../../common/controls/people/avatar.tsx";
-import { type FaceSource, useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../common/controls/people/face-picture.tsx";
 import { RoomPicture } from "../../common/controls/people/room-picture.tsx";
 import { isConversation } from "../../common/controls/room-drawing.ts";
 import styles from "./switcher-row.module.css";
@@ -36,7 +35,7 @@ function RoomContent({ entry: { room, place } }: SwitcherRowProps<"Room">) {
 function PersonContent({ entry: { person } }: SwitcherRowProps<"Person">) {
   return (
     <>
-      <Picture face={person} shape="Circle" />
+      <FacePicture face={person} size={SIZE} className={styles.picture} />
       <span className={styles.name}>{person.displayName}</span>
       <span className={styles.userId}>{person.userId}</span>
     </>
@@ -46,19 +45,9 @@ function PersonContent({ entry: { person } }: SwitcherRowProps<"Person">) {
 function SpaceContent({ entry: { space } }: SwitcherRowProps<"Space">) {
   return (
     <>
-      <Picture face={space} shape="RoundedSquare" />
+      <FacePicture face={space} size={SIZE} shape="RoundedSquare" className={styles.picture} />
       <span className={styles.name}>{space.displayName}</span>
       <span className={styles.label}>SPACE</span>
     </>
   );
-}
-
-interface PictureProps {
-  readonly face: FaceSource;
-  readonly shape: "Circle" | "RoundedSquare";
-}
-
-function Picture({ face, shape }: PictureProps) {
-  const content = useAvatarContent(face, SIZE);
-  return <Avatar content={content} size={SIZE} shape={shape} className={styles.picture} />;
 }

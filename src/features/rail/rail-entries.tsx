@@ -2,9 +2,8 @@ import { memo } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
 import { AppIcon } from "../../common/controls/marks/app-icon.tsx";
-import { Avatar } from "../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../common/controls/people/face-picture.tsx";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import { RoomPicture } from "../../common/controls/people/room-picture.tsx";
 import type { RoomSummary } from "../../common/core/page-records.ts";
@@ -105,7 +104,6 @@ interface SpaceEntryProps extends PlaceEntryProps {
 export const SpaceEntry = memo(function SpaceEntry(props: SpaceEntryProps) {
   const { space, selected, onPlace, onMenu, ...roving } = props;
   const { spaceId, displayName, hasUnread, unreadMentions } = space;
-  const content = useAvatarContent(space, AVATAR_SIZES.RailIcon);
   return (
     <RailEntry
       {...roving}
@@ -115,7 +113,7 @@ export const SpaceEntry = memo(function SpaceEntry(props: SpaceEntryProps) {
       onChoose={() => onPlace({ kind: "Space", spaceId })}
       onMenu={(point) => onMenu(space, point)}
     >
-      <Avatar content={content} size={AVATAR_SIZES.RailIcon} shape="Rail" />
+      <FacePicture face={space} size={AVATAR_SIZES.RailIcon} shape="Rail" />
     </RailEntry>
   );
 });

@@ -8,9 +8,8 @@ import { clientSize } from "../cards/placing.ts";
 import { classNames } from "../class-names.ts";
 import { ScrollArea } from "../focus/scroll-area.tsx";
 import { Glyph } from "../glyphs/glyph.tsx";
-import { Avatar } from "../people/avatar.tsx";
-import { type FaceSource, useAvatarContent } from "../people/avatar-content.ts";
 import { AVATAR_SIZES } from "../people/face-geometry.ts";
+import { FacePicture } from "../people/face-picture.tsx";
 import styles from "./completion-card.module.css";
 import { completionPlace, type Edges } from "./completion-place.ts";
 import type { CompletionKind } from "./completion-trigger.ts";
@@ -146,17 +145,12 @@ function RowContent({ row }: RowContentProps) {
   return (
     <>
       <span aria-hidden="true" className={styles.sign} data-kind={row.kind}>
-        {row.kind === "Member" ? <Face face={row} /> : glyph}
+        {row.kind === "Member" ? <FacePicture face={row} size={AVATAR_SIZES.Compact} /> : glyph}
       </span>
       <span className={styles.label}>{label}</span>
       {detail && <span className={styles.detail}>{detail}</span>}
     </>
   );
-}
-
-function Face({ face }: { readonly face: FaceSource }) {
-  const content = useAvatarContent(face, AVATAR_SIZES.Compact);
-  return <Avatar content={content} size={AVATAR_SIZES.Compact} shape="Circle" />;
 }
 
 function CommandList({ hasRail, ...list }: RowsProps & { readonly hasRail: boolean }) {

@@ -1,9 +1,8 @@
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { Tooltip } from "../cards/tooltip.tsx";
 import { classNames } from "../class-names.ts";
-import { Avatar } from "../people/avatar.tsx";
-import { useAvatarContent } from "../people/avatar-content.ts";
 import { AVATAR_SIZES } from "../people/face-geometry.ts";
+import { FacePicture } from "../people/face-picture.tsx";
 import styles from "./reader-faces.module.css";
 
 /** The most faces drawn; the others are counted. */
@@ -14,11 +13,10 @@ interface ReaderFaceProps {
 }
 
 function ReaderFace({ face }: ReaderFaceProps) {
-  const content = useAvatarContent(face, AVATAR_SIZES.Inline);
   return (
     <Tooltip text={face.userId} placement="Above">
       <span role="img" aria-label={face.displayName}>
-        <Avatar content={content} size={AVATAR_SIZES.Inline} shape="Circle" />
+        <FacePicture face={face} size={AVATAR_SIZES.Inline} />
       </span>
     </Tooltip>
   );

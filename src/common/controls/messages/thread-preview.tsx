@@ -15,18 +15,7 @@ interface ThreadPreviewProps {
 export function ThreadPreview({ line, className }: ThreadPreviewProps) {
   return (
     <span data-thread-preview="" className={classNames(styles.preview, className)}>
-      <QuoteLine
-        sender={{
-          name: line.senderName,
-          paletteIndex: line.senderAvatarIndex,
-          initials: line.senderInitials,
-          avatarUrl: line.senderAvatarUrl,
-        }}
-        colouring="Heading"
-        attachment={line.media !== undefined}
-        hasText={line.preview !== ""}
-        emote={line.isEmote}
-      >
+      <QuoteLine quoted={line} colouring="Heading" hasText={line.preview !== ""} emote={line.isEmote}>
         {line.preview}
       </QuoteLine>
     </span>

@@ -1,10 +1,11 @@
+import type { Face } from "../../../shared/core-port/people.ts";
 import { RoomAvatar, type StatusDotRequest } from "./avatar.tsx";
-import { type FaceSource, NO_FACE, useAvatarContent } from "./avatar-content.ts";
+import { NO_FACE, useAvatarContent } from "./avatar-content.ts";
 import { stackedFacesPlace } from "./face-geometry.ts";
 
 interface RoomPictureProps {
   /** A room summary, or any face source with the members who stand for it. */
-  readonly room: FaceSource & { readonly faces: readonly FaceSource[] };
+  readonly room: Face & { readonly faces: readonly Face[] };
   readonly size: number;
   readonly statusDot?: StatusDotRequest | undefined;
   readonly className?: string | undefined;

@@ -1,8 +1,7 @@
 import { memo } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
-import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import type { InviteCandidate } from "../../../shared/core-port/rooms.ts";
 import { idLineOf } from "../candidates.ts";
 import { type InviteStatus, inviteButtonOf } from "./invite-button.ts";
@@ -16,12 +15,11 @@ interface InviteRowProps {
 
 export const InviteRow = memo(function InviteRow({ candidate, status, onInvite }: InviteRowProps) {
   const { displayName } = candidate;
-  const content = useAvatarContent(candidate, AVATAR_SIZES.List);
   const idLine = idLineOf(candidate);
   const { label, disabled } = inviteButtonOf(status);
   return (
     <li aria-label={displayName} className={styles.row}>
-      <Avatar content={content} size={AVATAR_SIZES.List} shape="Circle" />
+      <FacePicture face={candidate} size={AVATAR_SIZES.List} />
       <div className={styles.names}>
         <span className={styles.name}>{displayName}</span>
         {idLine !== undefined && <span className={styles.userId}>{idLine}</span>}

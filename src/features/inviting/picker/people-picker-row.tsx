@@ -1,9 +1,8 @@
 import { memo } from "react";
 import { RowButton } from "../../../common/controls/buttons/row-button.tsx";
 import { TickBox } from "../../../common/controls/marks/tick-box.tsx";
-import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import type { StatusPresence } from "../../../common/controls/people/status-dot.tsx";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import styles from "./people-picker.module.css";
@@ -22,7 +21,6 @@ interface PeoplePickerRowProps {
 export const PeoplePickerRow = memo(function PeoplePickerRow(props: PeoplePickerRowProps) {
   const { id, person, lit, ticked, fixed, dot, onToggle } = props;
   const { displayName, userId } = person;
-  const content = useAvatarContent(person, AVATAR_SIZES.List);
   return (
     <li>
       <RowButton
@@ -36,10 +34,9 @@ export const PeoplePickerRow = memo(function PeoplePickerRow(props: PeoplePicker
         onClick={() => onToggle(person)}
         className={styles.row}
       >
-        <Avatar
-          content={content}
+        <FacePicture
+          face={person}
           size={AVATAR_SIZES.List}
-          shape="Circle"
           statusDot={dot && { presence: dot, size: "Small" }}
           className={styles.face}
         />

@@ -4,9 +4,8 @@ import type { TargetBox } from "../../../common/controls/cards/placing.ts";
 import { AppIcon } from "../../../common/controls/marks/app-icon.tsx";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
 import { type MenuEntry, menuItem } from "../../../common/controls/menus/menu-entries.ts";
-import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { SpaceSummary } from "../../../shared/core-port/rooms.ts";
@@ -18,14 +17,6 @@ const MAIN_PROFILE = "Main Profile";
 /** How much of its disc the product's mark fills. */
 const MARK_SHARE = 0.7;
 const SIZE = AVATAR_SIZES.QuickSwitcher;
-
-interface SpacePictureProps {
-  readonly space: SpaceSummary;
-}
-
-function SpacePicture({ space }: SpacePictureProps) {
-  return <Avatar content={useAvatarContent(space, SIZE)} size={SIZE} shape="RoundedSquare" />;
-}
 
 /** The profiles that the reader has: the main one, and one in each of their spaces. */
 function targetEntries(
@@ -40,7 +31,7 @@ function targetEntries(
     }),
     ...spaces.map((space) =>
       menuItem(space.spaceId, space.displayName, () => choose({ kind: "Space", space }), {
-        mark: { kind: "Picture", picture: <SpacePicture space={space} /> },
+        mark: { kind: "Picture", picture: <FacePicture face={space} size={SIZE} shape="RoundedSquare" /> },
         checked: target.kind === "Space" && target.space.spaceId === space.spaceId,
       }),
     ),

@@ -1,7 +1,6 @@
 import { RowButton } from "../../../common/controls/buttons/row-button.tsx";
-import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import type { SharedRoom } from "../../../shared/core-port/people.ts";
 import styles from "./shared-tabs.module.css";
 
@@ -12,11 +11,10 @@ interface SharedRoomRowProps {
 
 /** A room or space that leads there. */
 export function SharedRoomRow({ room, onOpen }: SharedRoomRowProps) {
-  const content = useAvatarContent(room, AVATAR_SIZES.Message);
   return (
     <li>
       <RowButton selected={false} inCard onClick={() => onOpen(room)} className={styles.row}>
-        <Avatar content={content} size={AVATAR_SIZES.Message} shape={room.isSpace ? "RoundedSquare" : "Circle"} />
+        <FacePicture face={room} size={AVATAR_SIZES.Message} shape={room.isSpace ? "RoundedSquare" : "Circle"} />
         <span className={styles.name}>{room.name}</span>
       </RowButton>
     </li>

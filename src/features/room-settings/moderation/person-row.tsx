@@ -1,7 +1,6 @@
 import { Button } from "../../../common/controls/buttons/button.tsx";
-import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import { PersonWords } from "../../../common/controls/people/person-words.tsx";
 import type { ModeratedPerson } from "../../../shared/core-port/people.ts";
 import { byLineOf, LIST_WORDS } from "./moderation-words.ts";
@@ -18,11 +17,10 @@ interface PersonRowProps {
 /** An invited or banned person. */
 export function PersonRow({ entry, kind, onAct }: PersonRowProps) {
   const { person } = entry;
-  const face = useAvatarContent(person, AVATAR_SIZES.List);
   const byLine = byLineOf(kind, entry);
   return (
     <li aria-label={person.displayName} className={styles.row}>
-      <Avatar content={face} size={AVATAR_SIZES.List} shape="Circle" />
+      <FacePicture face={person} size={AVATAR_SIZES.List} />
       <PersonWords person={person}>{byLine && <div className={styles.by}>{byLine}</div>}</PersonWords>
       {onAct && (
         <Button kind="Danger" type="button" onClick={() => onAct()}>

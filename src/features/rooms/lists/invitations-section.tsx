@@ -3,9 +3,8 @@ import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
-import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
 import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
@@ -64,7 +63,11 @@ function InvitationRow({ room, underWay, onAccept, onDecline }: InvitationRowPro
   const subject = [displayName, line].filter(Boolean).join(", ");
   return (
     <li aria-label={displayName} aria-busy={isBusy} className={styles.row}>
-      {isSpace ? <SpacePicture room={room} /> : <RoomPicture room={room} size={AVATAR_SIZES.List} />}
+      {isSpace ? (
+        <FacePicture face={room} size={AVATAR_SIZES.List} shape="RoundedSquare" />
+      ) : (
+        <RoomPicture room={room} size={AVATAR_SIZES.List} />
+      )}
       <span className={styles.words}>
         <span className={styles.name}>{displayName}</span>
         {line !== undefined && <span className={styles.line}>{line}</span>}
@@ -91,9 +94,4 @@ function InvitationRow({ room, underWay, onAccept, onDecline }: InvitationRowPro
       </Tooltip>
     </li>
   );
-}
-
-function SpacePicture({ room }: Pick<InvitationRowProps, "room">) {
-  const content = useAvatarContent(room, AVATAR_SIZES.List);
-  return <Avatar content={content} size={AVATAR_SIZES.List} shape="RoundedSquare" />;
 }

@@ -2,9 +2,8 @@ import type { ReactNode } from "react";
 import { RowButton } from "../../../common/controls/buttons/row-button.tsx";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
-import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { SearchContent } from "../../../shared/core-port/reading.ts";
 import styles from "./search-card.module.css";
@@ -50,26 +49,15 @@ export function SuggestionRows({ suggestions, picks }: SuggestionRowsProps) {
     ));
   }
   return suggestions.people.map((person) => (
-    <PersonRow key={person.userId} person={person} onPick={() => picks.person(person)} />
-  ));
-}
-
-interface PersonRowProps {
-  readonly person: PersonFace;
-  readonly onPick: () => void;
-}
-
-function PersonRow({ person, onPick }: PersonRowProps) {
-  const content = useAvatarContent(person, AVATAR_SIZES.Compact);
-  return (
     <Row
-      picture={<Avatar content={content} size={AVATAR_SIZES.Compact} shape="Circle" />}
+      key={person.userId}
+      picture={<FacePicture face={person} size={AVATAR_SIZES.Compact} />}
       title={person.displayName}
-      onPick={onPick}
+      onPick={() => picks.person(person)}
     >
       {person.userId}
     </Row>
-  );
+  ));
 }
 
 interface RowProps {

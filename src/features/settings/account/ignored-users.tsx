@@ -2,8 +2,8 @@ import { Button } from "../../../common/controls/buttons/button.tsx";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
 import { EmptyState } from "../../../common/controls/notices/empty-state.tsx";
-import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { NO_FACE, useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { NO_FACE } from "../../../common/controls/people/avatar-content.ts";
+import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import { PersonWords } from "../../../common/controls/people/person-words.tsx";
 import { usePersonCard } from "../../../common/controls/people/use-person-card.ts";
 import { unignoreAfterAsking } from "../../../common/controls/person-menus/ignore-actions.ts";
@@ -44,13 +44,12 @@ export function IgnoredUsers({ core }: IgnoredUsersProps) {
 
 function IgnoredRow({ core, userId }: IgnoredUsersProps & { readonly userId: UserId }) {
   const card = usePersonCard(core, userId);
-  const content = useAvatarContent(card ?? NO_FACE, AVATAR_SIZE);
   const dialogs = useDialogLayer();
   const toast = useToast();
   const displayName = card?.displayName ?? userId;
   return (
     <li className={styles.row}>
-      <Avatar content={content} size={AVATAR_SIZE} shape="Circle" />
+      <FacePicture face={card ?? NO_FACE} size={AVATAR_SIZE} />
       <PersonWords person={{ userId, displayName }} />
       <Button
         type="button"
