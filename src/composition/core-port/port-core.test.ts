@@ -9,19 +9,19 @@ const pair = pairedCore();
 
 const [general, random] = [room("General"), room("Random")];
 
-test("calls keep their own answers, the places of absent arguments, and work apart from the core", async () => {
+test("calls keep their own answers, and work apart from the core", async () => {
   const [first, second] = [pair.host.holds("personCard"), pair.host.holds("personCard")];
   const { personCard, kick } = pair.core;
   const [ada, eve] = [personCard("@ada:home"), personCard("@eve:home", general.roomId)];
   const card = { ...person("Ada"), verification: "Verified", isReader: false } as const;
-  expect((await first).args).toEqual(["@ada:home", undefined]);
+  expect((await first).args).toEqual(["@ada:home"]);
   (await second).refuse("NotFound", "who?");
   (await first).answer({ ...card, avatarUrl: undefined as unknown as string });
   await expect(eve).rejects.toMatchObject({ name: "CoreError", kind: "NotFound", message: "who?" });
   expect(Object.keys(await ada)).toEqual(Object.keys(card));
   pair.host.answers("kick", undefined);
   await kick(general.roomId, "@eve:home");
-  expect(pair.host.sent("kick")).toEqual([[general.roomId, "@eve:home", undefined]]);
+  expect(pair.host.sent("kick")).toEqual([[general.roomId, "@eve:home"]]);
 });
 
 test("records come as the page reads them, however deep they lie", async () => {

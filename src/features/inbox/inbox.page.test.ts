@@ -104,7 +104,7 @@ test("mentions are read page by page, each once, and lead to their message", asy
   await page.getByRole("button", { name: "Load more" }).click();
   const texts = () => inboxOf(page).getByRole("listitem").locator("p").allTextContents();
   await expect.poll(texts).toEqual(["one", "two"]);
-  expect(core.sent("inboxMentions")).toEqual([[undefined], [undefined], ["next"], ["next"]]);
+  expect(core.sent("inboxMentions")).toEqual([[], [], ["next"], ["next"]]);
   expect(await page.getByRole("button", { name: "Load more" }).count()).toBe(0);
 
   const removing = core.holds("removeMention");

@@ -52,7 +52,7 @@ test("a custom status keeps its end as long as the reader chooses no other, and 
   await openCard(page);
   await press("Clear Custom Status");
   await until("Your custom status could not be cleared: no connection");
-  expect(core.sent("setCustomStatus")).toEqual([[undefined, undefined]]);
+  expect(core.sent("setCustomStatus")).toEqual([[]]);
   await openCard(page);
   await choose("Planting out");
   await audit("the own status", dialog);

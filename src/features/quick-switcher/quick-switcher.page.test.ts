@@ -52,7 +52,7 @@ test("a few letters lead to a person, whatever comes late", async () => {
   await page.getByRole("textbox", { name: "Message @Léa Fontaine" }).and(page.locator(":focus")).waitFor();
   expect(await switcherOf(page).count()).toBe(0);
   expect(core.sent("switchResults")).toEqual([["l"], ["le"]]);
-  expect(core.sent("searchPeople")).toEqual([["le", undefined]]);
+  expect(core.sent("searchPeople")).toEqual([["le"]]);
 });
 
 test("nothing is said to be found nowhere before the homeserver has been asked for people", async () => {
