@@ -32,7 +32,7 @@ import type { FileNews, PinnedList, RoomFilePage, RoomPins, ThreadEntry } from "
 import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../shared/core-port/requests.ts";
 import type { Rail, RoomUnread, SpaceTree, UnreadRoom } from "../shared/core-port/rooms.ts";
 import type { Receiver } from "../shared/core-port/route.ts";
-import type { RoomsPlacement, SettingChange, SettingName, SettingValue } from "../shared/core-port/settings.ts";
+import type { SettingName, SettingValue } from "../shared/core-port/settings.ts";
 import type { RoomListStream } from "../shared/core-port/streams.ts";
 import type { Batch } from "../shared/list-diff.ts";
 
@@ -97,8 +97,6 @@ export interface CoreApp extends Answering<"app"> {
   /** Signs the session out on the server and here; gives whether the server confirmed it. */
   signOut(session: CoreSession): Promise<boolean>;
   setting<Name extends SettingName>(name: Name): Promise<SettingValue<Name>>;
-  /** Kind "Store" when it holds for this run only. */
-  setSetting(...change: SettingChange): Promise<void>;
   /** Makes every network call under way fail at once, but for the key backup's. */
   endCalls(): void;
   close(): Promise<void>;
@@ -150,7 +148,7 @@ export interface CoreSession extends Answering<"session"> {
   markAlertRead(roomId: RoomId): Promise<boolean>;
 
   followRoomList(list: RoomListStream, onChanges: (changes: Batch<ListedRoom>) => void): Follower;
-  followRail(placement: RoomsPlacement, onRail: (rail: Rail) => void): Follower;
+  followRail(onRail: (rail: Rail) => void): Follower;
   followSpace(spaceId: SpaceId, onTree: (tree: SpaceTree) => void): Follower;
   followOwnProfile(onProfile: (profile: OwnProfile) => void): Follower;
   followOwnStatus(onStatus: (status: OwnStatus) => void): Follower;

@@ -12,6 +12,7 @@ import type { Rail, RoomSummary } from "../shared/core-port/rooms.ts";
 import type { RoomListStream } from "../shared/core-port/streams.ts";
 import { apply, type Batch, withRows } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
+import { newSettings } from "./new-settings.ts";
 import { plainSession } from "./plain-session.ts";
 
 const NO_TRUST: PersonTrust = {
@@ -27,7 +28,7 @@ const NO_TRUST: PersonTrust = {
 export function plainReader(account: TestAccount, folder?: string) {
   const session = plainSession(account, folder);
   const attention = watchAttention(session.context);
-  const rooms = startRooms(session.context, attention);
+  const rooms = startRooms(session.context, attention, { recentRooms: () => [], settings: newSettings() });
   const people = startPeople(session.context, rooms.book, NO_TRUST);
   const messages = { source: new EventSource(session.context), ...startReading(session.context) };
   const inbox = startInbox(session.context, attention, rooms, messages, people);
@@ -56,7 +57,7 @@ export function plainReader(account: TestAccount, folder?: string) {
       const rows = listRows((take) => rooms.operations.followRoomList(name, take));
       return { rows, names: () => rows().map((row) => row.displayName) };
     },
-    rail: latest<Rail>((take) => rooms.operations.followRail("Server", take)),
+    rail: latest<Rail>((take) => rooms.operations.followRail(take)),
     close,
   };
 }

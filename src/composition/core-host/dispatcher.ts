@@ -14,7 +14,6 @@ import { rejectionOf } from "./rejection.ts";
 import { type AnswerRequest, requestAnswerer } from "./requests/answer-request.ts";
 import type { Holders } from "./requests/own-answers.ts";
 import { ListingHolder } from "./rooms/listing-holder.ts";
-import { RailHolder } from "./rooms/rail-holder.ts";
 import { saveFileFrom } from "./rooms/save-file.ts";
 import { PageSubscriptions } from "./streams/page-subscriptions.ts";
 import { TimelineHolder } from "./timeline/timeline-holder.ts";
@@ -61,7 +60,6 @@ export class PortDispatcher {
     this.#app = app;
     this.#work = work;
     this.#holders = {
-      rails: new RailHolder(app),
       timelines: new TimelineHolder(work),
       listings: new ListingHolder(),
       verifications: new VerificationHolder(work),

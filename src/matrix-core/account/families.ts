@@ -42,7 +42,7 @@ interface Families extends Family<Omit<CoreSession, OwnOperation>> {
  */
 export function startFamilies(context: SessionContext, { app, ...encryptionOptions }: FamilyNeeds): Families {
   const attention = watchAttention(context);
-  const rooms = startRooms(context, attention, app.recentRooms);
+  const rooms = startRooms(context, attention, app);
   const encryption = startEncryption(context, {
     ...encryptionOptions,
     conversationWith: rooms.operations.openDirectMessage,

@@ -91,10 +91,15 @@ test("a value that can't be is refused and changes nothing", async () => {
 
 test("a setting that the disk does not take is in force until the end and fails with the kind Store", async () => {
   const folder = newFolder();
-  const { operations } = openAppParts(folder);
+  const { operations, settings } = openAppParts(folder);
   const other = new DatabaseSync(join(folder, "app.db"));
   other.exec("BEGIN IMMEDIATE");
+  let changes = 0;
+  settings.follow(() => {
+    changes += 1;
+  });
   await expect(operations.setSetting("roomsPlacement", "HomeSection")).rejects.toMatchObject({ kind: "Store" });
+  expect(changes).toBe(1);
   expect(await operations.setting("roomsPlacement")).toBe("HomeSection");
   other.exec("ROLLBACK");
   expect(await openAppParts(folder).operations.setting("roomsPlacement")).toBe("Server");

@@ -10,6 +10,7 @@ import {
   type SettingValue,
   type UiDensity,
 } from "../../shared/core-port/settings.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { checkLook, defaultLookSettings } from "../../shared/look/look-settings.ts";
 import type { AppDatabase } from "./app-database.ts";
 
@@ -75,10 +76,13 @@ export interface SettingsStore {
   write(...change: SettingChange): void;
   isOn(flag: SettingFlag): boolean;
   turn(flag: SettingFlag, on: boolean): void;
+  /** Hears of each change, also of one that holds for this run only. */
+  follow(listener: () => void): () => void;
 }
 
 export function openSettings(database: AppDatabase): SettingsStore {
   const values = new Map<string, unknown>();
+  const changes = new Listeners<[]>();
   const read = (key: string): unknown => {
     if (!values.has(key)) values.set(key, keptValue(database.settings.get(key), settingOf(key)));
     return values.get(key);
@@ -91,13 +95,18 @@ export function openSettings(database: AppDatabase): SettingsStore {
       throw new CoreError({ kind: "InvalidSetting", message: reasonOf(error) });
     }
     values.set(key, value);
-    database.keepSetting(key, JSON.stringify(value));
+    try {
+      database.keepSetting(key, JSON.stringify(value));
+    } finally {
+      changes.tell();
+    }
   };
   return {
     read: (name) => read(name) as SettingValue<typeof name>,
     write,
     isOn: (flag) => read(keyOfFlag(flag)) as boolean,
     turn: (flag, on) => write(keyOfFlag(flag), on),
+    follow: (listener) => changes.add(listener),
   };
 }
 

@@ -2,6 +2,7 @@ import type { MessageLine } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { Rail, SpaceSummary, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
+import type { SettingsStore } from "../app/settings-store.ts";
 import { faceOf } from "../events/face.ts";
 import type { Follower } from "../interface.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -79,13 +80,21 @@ function railOf(book: RoomBook, placement: RoomsPlacement, latest: LatestLine): 
   };
 }
 
+/** Follows the rail. It is another one too when the reader chooses where the rooms in no space are listed. */
 export function followRail(
   book: RoomBook,
-  placement: RoomsPlacement,
+  settings: Pick<SettingsStore, "read" | "follow">,
   latest: LatestLine,
   onRail: (rail: Rail) => void,
 ): Follower {
-  return followValue(book, () => railOf(book, placement, latest), onRail, isOnRail);
+  const follower = followValue(book, () => railOf(book, settings.read("roomsPlacement"), latest), onRail, isOnRail);
+  const unfollow = settings.follow(follower.look);
+  return {
+    close() {
+      unfollow();
+      follower.close();
+    },
+  };
 }
 
 /**

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { newSettings } from "../../testing/new-settings.ts";
 import { watchAttention } from "../attention/room-attention.ts";
 import type { BareEvent, Content, MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
@@ -183,10 +184,12 @@ test.each([
 
 test("a room that waits on Home with a mention of the reader counts what is said there after it", async () => {
   const { book, sync } = account();
+  const settings = newSettings();
+  settings.write("roomsPlacement", "HomeSection");
   const waiting: (number | undefined)[] = [];
-  followRail(
+  const rail = followRail(
     book,
-    "HomeSection",
+    settings,
     () => undefined,
     ({ directMessages: [first] }) => {
       waiting.push(first?.room.unreadMessages);
@@ -196,6 +199,11 @@ test("a room that waits on Home with a mention of the reader counts what is said
   await sync({ timeline: { events: [member(KIM), event("m.room.message", mention)] } });
   await sync({ timeline: { events: [say("there?")] } });
   expect(waiting.at(-1)).toBe(2);
+  settings.write("roomsPlacement", "Server");
+  expect(waiting.at(-1), "it waits in a place of its own").toBeUndefined();
+  rail.close();
+  settings.write("roomsPlacement", "HomeSection");
+  expect(waiting.at(-1)).toBeUndefined();
 });
 
 test("a space's list is told anew when a channel's look changes, not with each message in a busy one", async () => {
@@ -231,7 +239,7 @@ test("the rail counts a room in no space from when its invitation is accepted", 
   const counts: number[] = [];
   followRail(
     book,
-    "Server",
+    newSettings(),
     () => undefined,
     ({ rooms }) => {
       counts.push(rooms.roomCount);

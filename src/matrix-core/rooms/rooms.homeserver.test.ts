@@ -108,7 +108,7 @@ test("a conversation is made once, closed until somebody writes, pinned, and lef
   await ada.join(dm);
   await ada.say(dm, "are you there?");
   await until(direct.rows, (rows) => rows[0]?.unreadMessages === 1);
-  const rail = latest<Rail>((take) => reader.followRail("Server", take));
+  const rail = latest<Rail>((take) => reader.followRail(take));
   const total = latest(reader.followUnreadTotal);
   expect([rail()?.directMessages.length, total()]).toEqual([1, 1]);
   await reader.closeDirectMessage(dm);

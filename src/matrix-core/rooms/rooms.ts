@@ -3,11 +3,11 @@ import type { ListedRoom } from "../../shared/core-port/listed-room.ts";
 import type { SharedRoom } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { Rail, Removal, RoomListing, RoomRights, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
-import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
 import type { RoomListStream } from "../../shared/core-port/streams.ts";
 import type { Batch } from "../../shared/list-diff.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
+import type { AppParts } from "../app/app-operations.ts";
 import type { RoomAttention } from "../attention/room-attention.ts";
 import { personOf } from "../events/face.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
@@ -44,7 +44,7 @@ const PLACE_LIMIT_MS = 3000;
 export function startRooms(
   context: SessionContext,
   attention: RoomAttention,
-  recentRooms: () => readonly string[] = () => [],
+  { recentRooms, settings }: Pick<AppParts, "recentRooms" | "settings">,
 ) {
   const { rooms, userId, serverName } = context;
   const book = openRoomBook(context, attention);
@@ -88,8 +88,7 @@ export function startRooms(
 
     followRoomList: (list: RoomListStream, onChanges: (changes: Batch<ListedRoom>) => void): Follower =>
       followRoomList(book, list, onChanges),
-    followRail: (placement: RoomsPlacement, onRail: (rail: Rail) => void): Follower =>
-      followRail(book, placement, latest, onRail),
+    followRail: (onRail: (rail: Rail) => void): Follower => followRail(book, settings, latest, onRail),
     followSpace: (spaceId: string, onTree: (tree: SpaceTree) => void): Follower =>
       followSpace(book, directory, spaceId, onTree),
     keepChannelsJoined: (): Follower => keepChannelsJoined(context, book, directory),

@@ -98,7 +98,7 @@ test("whatever strangers write into a room, the sync goes on and every list foll
   const followers = [
     timeline.followRows(hear),
     operations.followRoomList("roomsByActivity", hear),
-    operations.followRail("Server", hear),
+    operations.followRail(hear),
     operations.followSpace(SPACE, hear),
     operations.followMembers(ROOM, hear),
     operations.followPins(ROOM, hear),

@@ -80,7 +80,7 @@ export interface ReaderSettingsRequests {
 
 export const READER_SETTINGS = {
   setting: "app",
-  setSetting: "core host",
+  setSetting: "app, nothing",
   settingFlag: "app",
   setSettingFlag: "app, nothing",
   lookMarks: "core host",

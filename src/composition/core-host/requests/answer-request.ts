@@ -13,7 +13,7 @@ export type AnswerRequest = (method: string, args: readonly unknown[]) => Promis
 
 /** What answers the page's requests, each by its route in the table of the core port. */
 export function requestAnswerer(account: SessionHolder, app: CoreApp, holders: Holders): AnswerRequest {
-  const own = ownAnswers(account, app, holders) as unknown as Operations;
+  const own = ownAnswers(account, holders) as unknown as Operations;
 
   const receiverOf = (receiver: Receiver, key: unknown): object | Promise<object> => {
     switch (receiver) {

@@ -1,4 +1,4 @@
-import type { CoreApp, CoreSession } from "../../../matrix-core/interface.ts";
+import type { CoreSession } from "../../../matrix-core/interface.ts";
 import type { PollDuration } from "../../../shared/core-port/composing.ts";
 import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../../../shared/core-port/requests.ts";
 import { defaultLookSettings, lookMarks } from "../../../shared/look/look-settings.ts";
@@ -35,8 +35,8 @@ const DURATION_MS: Readonly<Record<PollDuration, number>> = {
   OneWeek: 168 * HOUR_MS,
 };
 
-export function ownAnswers(account: SessionHolder, app: CoreApp, holders: Holders): OwnAnswers {
-  const { rails, timelines, listings, verifications, resets } = holders;
+export function ownAnswers(account: SessionHolder, holders: Holders): OwnAnswers {
+  const { timelines, listings, verifications, resets } = holders;
   return {
     signInWay: (homeserver) => account.signInWay(homeserver),
     signInWithBrowser: (homeserver) => account.signInWithBrowser(homeserver),
@@ -48,10 +48,6 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, holders: Holder
     reopenAccount: () => account.reopen(),
     leaveAccount: () => account.leave(),
 
-    setSetting: (...change) => {
-      const keep = (): Promise<void> => app.setSetting(...change);
-      return change[0] === "roomsPlacement" ? rails.choose(change[1], keep) : keep();
-    },
     lookMarks,
     defaultLookSettings,
     lookSheet,

@@ -4,7 +4,6 @@ import type { RoomListStream, STREAMS, StreamArgs, StreamItem, StreamName } from
 import { listDiffer } from "../../../shared/list-diff.ts";
 import type { VerificationHolder } from "../encryption/verification-holder.ts";
 import type { ListingHolder } from "../rooms/listing-holder.ts";
-import type { RailHolder } from "../rooms/rail-holder.ts";
 import type { TimelineHolder } from "../timeline/timeline-holder.ts";
 
 /** Where one subscription's items go. */
@@ -17,7 +16,6 @@ export interface StreamSink<Item = unknown> {
 }
 
 export interface StreamHolders {
-  readonly rails: RailHolder;
   readonly timelines: TimelineHolder;
   readonly listings: ListingHolder;
   readonly verifications: VerificationHolder;
@@ -47,7 +45,7 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   conversations: roomList("conversations"),
   roomsByActivity: roomList("roomsByActivity"),
   invitations: roomList("invitations"),
-  rail: (session, sink, { rails }) => rails.follow(session, { rail: sink.item, end: sink.end }),
+  rail: (session, sink) => session.followRail(sink.item),
   spaceTree: (session, sink, _, spaceId) => session.followSpace(spaceId, sink.item),
   ownProfile: (session, sink) => session.followOwnProfile(sink.item),
   ownStatus: (session, sink) => session.followOwnStatus(sink.item),
