@@ -186,8 +186,7 @@ export function profileOperations(
       removeAvatar: (): Promise<void> => write(() => ({ avatar_url: "" })),
 
       async readerName(roomId: string): Promise<ReaderName> {
-        const room = rooms.numberOf(roomId);
-        const member = room === undefined ? undefined : rooms.member(room, userId);
+        const member = rooms.memberIn(roomId, userId);
         if (member?.membership !== "join") throw unknownHere("room");
         const { displayName: name } = profileFace(userId, member.event.content);
         return { name, differsFromGlobal: name !== (own.value?.displayName ?? name) };

@@ -61,8 +61,7 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
 
   const putBack = async (roomId: string): Promise<void> => {
     const now = underWay();
-    const room = rooms.numberOf(roomId);
-    const member = room === undefined ? undefined : rooms.member(room, userId);
+    const member = rooms.memberIn(roomId, userId);
     if (!now?.own[roomId]) return;
     if (member?.membership !== "join") return setOwn(roomId, undefined);
     const shown = shownOf(member.event.content);
@@ -111,8 +110,7 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
       }),
 
     ownIn(roomId, profile) {
-      const room = rooms.numberOf(roomId);
-      const member = room === undefined ? undefined : rooms.member(room, userId);
+      const member = rooms.memberIn(roomId, userId);
       return differing(shownOf(member?.event.content ?? {}), underWay() ?? { profile: shownOf(profile), former: [] });
     },
 

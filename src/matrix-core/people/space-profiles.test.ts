@@ -23,7 +23,7 @@ function kimsGarden(...refusals: Refusals) {
       if (kind) throw new HomeserverError({ kind, message: "no" });
     },
   };
-  const rooms = { numberOf: () => 1, member: () => ({ event: { content: { displayname: "Kim of the Garden" } } }) };
+  const rooms = { memberIn: () => ({ event: { content: { displayname: "Kim of the Garden" } } }) };
   const channels = [room("beds"), room("shed")].map((summary) => [summary.roomId, { membership: "join", summary }]);
   const children = [beds, shed].map((roomId) => ({ roomId, via: [], isSuggested: false }));
   const book = {

@@ -28,10 +28,7 @@ export function spaceProfileOperations(
     return mapped;
   };
   /** The reader as the space itself shows them. */
-  const faceIn = (spaceId: string): PersonFace => {
-    const space = rooms.numberOf(spaceId);
-    return profileFace(userId, space === undefined ? undefined : rooms.member(space, userId)?.event.content);
-  };
+  const faceIn = (spaceId: string): PersonFace => profileFace(userId, rooms.memberIn(spaceId, userId)?.event.content);
   return {
     async spaceProfile(spaceId: string): Promise<SpaceProfile> {
       const { displayName: name, avatarUrl } = faceIn(spaceOf(spaceId).spaceId);

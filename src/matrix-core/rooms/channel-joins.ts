@@ -58,11 +58,9 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
   /** Whether the reader has left a channel, on any device, or was put out. */
   const wasOut = async (roomId: string): Promise<boolean> => {
     if (leftWithSpaces().has(roomId)) return false;
-    const number = rooms.numberOf(roomId);
-    const known = number === undefined ? undefined : rooms.member(number, userId)?.event;
     // Nobody is told of rooms that they were never in.
     const own =
-      known ??
+      rooms.memberIn(roomId, userId)?.event ??
       (await homeserver.background
         .member(roomId, userId)
         .catch(whereRefused(["Forbidden", "NotFound"], () => undefined)));

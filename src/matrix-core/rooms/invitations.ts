@@ -68,10 +68,7 @@ export const toldMembership = (
 export function openInvitations(context: SessionContext, book: RoomBook, markDirect: MarkDirect): Invitations {
   const { rooms, userId: ownId } = context;
 
-  const membershipIn = (roomId: string, userId: string) => {
-    const room = rooms.numberOf(roomId);
-    return room === undefined ? undefined : rooms.member(room, userId)?.membership;
-  };
+  const membershipIn = (roomId: string, userId: string) => rooms.memberIn(roomId, userId)?.membership;
   const inviteTo = async (errand: Errand, { roomId, userId, as }: Invitation, end = errand.end): Promise<void> => {
     if (isInside(membershipIn(roomId, userId))) return;
     end.throwIfAborted();

@@ -87,10 +87,6 @@ export function invitingOperations(
       .map(({ userId, name, picture }) => personFace(userId, name, picture));
   };
 
-  const membershipIn = (roomId: string, userId: string) => {
-    const room = rooms.numberOf(roomId);
-    return room === undefined ? undefined : rooms.member(room, userId)?.membership;
-  };
   /**
    * Where somebody stops being invited with an invitation. Those to a space and to its channels were sent together and go
    * together, the space's first. Whoever is in the space already, or was invited there before they were to a private
@@ -117,7 +113,7 @@ export function invitingOperations(
   const revocations = openErrands(context, "revocations", async (revocation: Revocation, errand) => {
     const { roomId, userId, reason } = revocation;
     // The same request would put them out again.
-    if (membershipIn(roomId, userId) === "join") {
+    if (rooms.memberIn(roomId, userId)?.membership === "join") {
       throw new CoreError({ kind: "NotAllowed", message: "they have joined with it already" });
     }
     const isInvited = async (id: string): Promise<boolean> => (await toldMembership(errand, id, userId)) === "invite";
@@ -194,7 +190,7 @@ export function invitingOperations(
         .flatMap((entry) => entry?.summary.roomId ?? [])
         .filter((spaceId) => isOutside(spaceId)({ userId }));
       const isKnown = (spaceId: string): boolean =>
-        rooms.room(spaceId)?.wholeMembers === true || membershipIn(spaceId, userId) !== undefined;
+        rooms.room(spaceId)?.wholeMembers === true || rooms.memberIn(spaceId, userId) !== undefined;
       if (open.every(isKnown)) return open;
       const shared = await sharedRoomIds(context, userId);
       return open.filter((spaceId) => !shared.has(spaceId));

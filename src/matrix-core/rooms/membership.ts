@@ -229,8 +229,7 @@ export function membershipOperations(
     },
 
     async acceptInvitation(roomId: string): Promise<void> {
-      const room = rooms.numberOf(roomId);
-      const invitation = room === undefined ? undefined : rooms.member(room, userId)?.event;
+      const invitation = rooms.memberIn(roomId, userId)?.event;
       // The inviter's server is the one that surely knows the room.
       const via = invitation ? [serverOf(invitation.sender)] : [];
       await arrivals.join(roomId, via);

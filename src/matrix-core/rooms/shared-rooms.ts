@@ -39,9 +39,7 @@ export async function sharedRoomIds(
     if (!told.shared.has(userId)) await within(PATIENCE_MS, asking);
   }
   const known = rooms.roomsOf(userId).map((room) => rooms.idOf(room) ?? "");
-  const hasLeft = (roomId: string): boolean => {
-    const room = rooms.numberOf(roomId);
-    return room !== undefined && ["leave", "ban"].includes(rooms.member(room, userId)?.membership ?? "");
-  };
+  const hasLeft = (roomId: string): boolean =>
+    ["leave", "ban"].includes(rooms.memberIn(roomId, userId)?.membership ?? "");
   return new Set([...known, ...(told.shared.get(userId) ?? []).filter((roomId) => !hasLeft(roomId))]);
 }

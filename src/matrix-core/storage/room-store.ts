@@ -181,6 +181,12 @@ export class RoomStore {
     return event && { userId, membership: membershipOf(event), event };
   }
 
+  /** The same of a room by its id, which may be unknown here. */
+  memberIn(roomId: string, userId: string): Member | undefined {
+    const room = this.numberOf(roomId);
+    return room === undefined ? undefined : this.member(room, userId);
+  }
+
   members(room: number, ...memberships: readonly Membership[]): Member[] {
     return this.#database
       .all<{ state_key: string; membership: Membership; event: string }>(
