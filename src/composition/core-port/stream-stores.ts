@@ -1,6 +1,5 @@
 import { ListStore } from "../../common/core/list-store.ts";
 import type { OnPage, RoomSummary } from "../../common/core/page-records.ts";
-import type { Source } from "../../common/core/readable-store.ts";
 import { StreamedStore } from "../../common/core/streamed-store.ts";
 import { CoreError, type Rejection } from "../../shared/core-error.ts";
 import { wholeRoom } from "../../shared/core-port/listed-room.ts";
@@ -35,21 +34,13 @@ export function followSession<Name extends StreamName>(
   );
 }
 
-function sessionSource<Name extends StreamName>(
-  client: PortClient,
-  stream: Name,
-  args: StreamArgs<Name>,
-): Source<OnPage<StreamItem<Name>>> {
-  return (receive) => followSession(client, stream, args, receive);
-}
-
 /** The latest value of a stream of the session, followed while it is read. */
 export function sessionStore<Name extends StreamName>(
   client: PortClient,
   stream: Name,
   ...args: StreamArgs<Name>
 ): StreamedStore<OnPage<StreamItem<Name>>> {
-  return new StreamedStore(sessionSource(client, stream, args));
+  return new StreamedStore((receive) => followSession(client, stream, args, receive));
 }
 
 /** The rooms that wait. Before the first batch nobody knows whether there are any. */
