@@ -11,6 +11,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
+import { isInside } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
 import type { membershipOperations } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -72,15 +73,15 @@ export function roomSettingsOperations(
     return visibility === "public";
   };
 
-  const isInside = ({ membership }: Content): boolean => membership === "join" || membership === "invite";
   /** Puts out everybody else whom the homeserver has in the room now. */
   const removeOthers = async (roomId: string): Promise<void> => {
-    const members = (await homeserver.members(roomId)).filter(({ content }) => isInside(content));
+    const members = (await homeserver.members(roomId)).filter(({ content }) => isInside(content.membership));
     for (const { state_key: userId = ownId } of members) {
       if (userId === ownId) continue;
       await homeserver.kick(roomId, userId).catch(async (error: unknown) => {
         // Whoever has left meanwhile can't be put out, and needn't be.
-        if (isInside(await homeserver.stateContent(roomId, "m.room.member", userId))) throw error;
+        const { membership } = await homeserver.stateContent(roomId, "m.room.member", userId);
+        if (isInside(membership)) throw error;
       });
     }
   };
