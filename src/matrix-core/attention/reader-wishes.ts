@@ -5,7 +5,8 @@ import type { RoomStore } from "../storage/room-store.ts";
 import type { PushRules } from "./push-rules.ts";
 import { roomModes } from "./room-modes.ts";
 
-const RULES = "m.push_rules";
+/** The account data that holds the reader's push rules. */
+export const PUSH_RULES = "m.push_rules";
 
 /** What the reader wants to hear of, as they set it on any device. */
 export interface ReaderWishes {
@@ -16,9 +17,9 @@ export interface ReaderWishes {
 }
 
 export function readWishes(rooms: RoomStore): ReaderWishes {
-  const rules = rooms.accountData(0, RULES);
+  const rules = rooms.accountData(0, PUSH_RULES);
   return { rules, modes: roomModes(rules ?? {}), ignored: ignoredPeople(rooms) };
 }
 
 export const mayChangeWishes = ({ accountData }: Changes): boolean =>
-  accountData.includes(RULES) || accountData.includes(IGNORED);
+  accountData.includes(PUSH_RULES) || accountData.includes(IGNORED);

@@ -75,14 +75,14 @@ function alertOf(context: SessionContext, book: RoomBook, { roomId, messageId }:
   const stored = events.byId(messageId);
   const room = rooms.numberOf(roomId);
   if (!stored || room === undefined) return undefined;
-  const { senderName, preview, media } = messageLineOf(stored, viewRoom(context, room, roomId), events);
+  const { senderName, preview, media, threadRootId } = messageLineOf(stored, viewRoom(context, room, roomId), events);
   const body = preview === "" ? (media?.filename ?? text(stored.event.content.body) ?? "") : preview;
   return present({
     senderName,
     body: stored.locked ? "Sent an encrypted message" : body.slice(0, BODY_LENGTH),
     roomId,
     eventId: messageId,
-    threadRootId: stored.relation?.type === "m.thread" ? stored.relation.target : undefined,
+    threadRootId,
     spaceId: book.placeOf(roomId)?.spaceId,
   });
 }

@@ -4,6 +4,7 @@ import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
 import { atTime } from "../at-time.ts";
 import type { PushRules } from "../attention/push-rules.ts";
+import { PUSH_RULES } from "../attention/reader-wishes.ts";
 import type { RoomAttention } from "../attention/room-attention.ts";
 import { type NextMode, withMode, writeMode } from "../attention/room-modes.ts";
 import { MUTE_END } from "../events/own-data.ts";
@@ -22,7 +23,6 @@ import { findMissedMentions } from "./missed-mentions.ts";
 
 const log = new Logger("matrix-core/inbox/inbox");
 
-const RULES = "m.push_rules";
 const RETRY_MS = 60_000;
 const MARKED_AT_ONCE = 5;
 
@@ -57,18 +57,18 @@ export function startInbox(
   const endOf = (endMs: number | undefined): Content => (endMs === undefined ? {} : { until: endMs });
   /** Writes a room's mode, and when it ends if it is a mute. */
   const writeAll = (roomId: string, mode: NextMode, endMs?: number): Promise<void> => {
-    const told = (): PushRules => rooms.toldAccountData(0, RULES) ?? {};
+    const told = (): PushRules => rooms.toldAccountData(0, PUSH_RULES) ?? {};
     const writeRules = (): Promise<void> =>
-      turns.run(RULES, async () => {
+      turns.run(PUSH_RULES, async () => {
         await writeMode(homeserver, told(), roomId, mode);
-        takeOwnAccountData(context, RULES, withMode(told(), roomId, mode));
+        takeOwnAccountData(context, PUSH_RULES, withMode(told(), roomId, mode));
       });
     const writeEnd = async (): Promise<void> => {
       if (number(rooms.toldAccountData(rooms.ensure(roomId), MUTE_END)?.until) === endMs) return;
       await homeserver.setRoomAccountData(roomId, MUTE_END, endOf(endMs));
       takeOwnAccountData(context, MUTE_END, endOf(endMs), roomId);
     };
-    return turns.run(`${RULES} ${roomId}`, async () => {
+    return turns.run(`${PUSH_RULES} ${roomId}`, async () => {
       // No other device is to see a mute without its end.
       for (const step of endMs === undefined ? [writeRules, writeEnd] : [writeEnd, writeRules]) await step();
     });
@@ -76,7 +76,8 @@ export function startInbox(
   /** The same for what the reader asks, who sees it at once. */
   const setMode = (roomId: string, mode: NextMode, endMs?: number): Promise<void> => {
     const withRules = (rules: PushRules): PushRules => withMode(rules, roomId, mode);
-    const write = (): Promise<void> => showMeanwhile(context, RULES, withRules, () => writeAll(roomId, mode, endMs));
+    const write = (): Promise<void> =>
+      showMeanwhile(context, PUSH_RULES, withRules, () => writeAll(roomId, mode, endMs));
     return showMeanwhile(context, MUTE_END, () => endOf(endMs), write, roomId);
   };
 
@@ -100,7 +101,7 @@ export function startInbox(
   };
   const unfollow = context.changes.follow(({ accountData, rooms }) => {
     const isAbout =
-      accountData.includes(RULES) || [...rooms.values()].some((room) => room.accountData.includes(MUTE_END));
+      accountData.includes(PUSH_RULES) || [...rooms.values()].some((room) => room.accountData.includes(MUTE_END));
     if (isAbout) waitForMutes();
   });
   void context.synced.then(waitForMutes);
