@@ -1,6 +1,6 @@
 import { Logger } from "../../shared/log.ts";
 import type { Vault } from "../secrets/vault.ts";
-import type { Family, SessionContext } from "../session/session-context.ts";
+import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 
@@ -26,8 +26,7 @@ export function startStandIn({ database, vault }: SessionContext) {
         keepValue(database, NAME, Buffer.from(vault.seal(PURPOSE, standIn)).toString("base64"));
       },
     },
-    close() {},
-  } satisfies Family<object>;
+  };
 }
 
 function readStandIn(database: Database, vault: Vault): string | undefined {
