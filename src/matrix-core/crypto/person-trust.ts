@@ -9,7 +9,7 @@ const log = new Logger("matrix-core/crypto/person-trust");
 
 /** Whether the reader has verified people, as this device knows it. */
 export interface PersonTrust {
-  /** It asks no homeserver. */
+  /** It asks no homeserver. Not yet verified, for all that is known, while the encryption can't be asked. */
   verificationOf(userId: string): Promise<Verification>;
   /**
    * Asks for the identities of those whom this device doesn't know yet, and follows them from now on: the reader may have
@@ -29,7 +29,12 @@ export function personTrust(link: CryptoLink): PersonTrust {
   });
   return {
     async verificationOf(userId) {
-      return verificationOf(await link.crypto(), userId);
+      try {
+        return await verificationOf(await link.crypto(), userId);
+      } catch (error) {
+        log.debug("a person's verification could not be read", { userId, error });
+        return "NotVerified";
+      }
     },
     async learn(userIds) {
       const news = userIds.filter((userId) => isUserId(userId) && !learnt.has(userId));

@@ -5,7 +5,6 @@ import type { Follower } from "../interface.ts";
 import { knowMembers } from "../rooms/inviting.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { verificationOf } from "./profiles.ts";
 import { RoomMembers } from "./room-members.ts";
 
 /** In a larger room nobody's verification is looked up: the list would wait for thousands of answers. */
@@ -70,7 +69,7 @@ function openMembers(context: SessionContext, book: RoomBook, trust: PersonTrust
     if (members.count > MOST_VERIFIED) return;
     for (const userId of userIds) {
       if (userId === ownId) continue;
-      const verification = await verificationOf(trust, userId);
+      const verification = await trust.verificationOf(userId);
       if (followers.isEmpty) return;
       members.verified(userId, verification);
     }

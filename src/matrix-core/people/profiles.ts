@@ -164,7 +164,7 @@ export function profileOperations(
     if (person === userId) return "NotVerified";
     const isInEncryptedRoom = rooms.roomsOf(person).some((room) => rooms.room(rooms.idOf(room) ?? "")?.encryption);
     if (isInEncryptedRoom) await within(IDENTITY_PATIENCE_MS, trust.learn([person]));
-    return verificationOf(trust, person);
+    return trust.verificationOf(person);
   };
 
   return {
@@ -202,14 +202,4 @@ export function profileOperations(
       unfollow();
     },
   };
-}
-
-/** Not yet verified, for all that is known, while the encryption can't be asked. */
-export async function verificationOf(trust: PersonTrust, userId: string): Promise<PersonCard["verification"]> {
-  try {
-    return await trust.verificationOf(userId);
-  } catch (error) {
-    log.debug("a person's verification could not be read", { userId, error });
-    return "NotVerified";
-  }
 }
