@@ -3,7 +3,7 @@ import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
 import { offlineRoom } from "../../testing/offline-room.ts";
-import { commandOf, hidden, personOf } from "./commands.ts";
+import { commandOf, hidden, namedPerson } from "./commands.ts";
 import { withEmoticons } from "./emoticons.ts";
 
 test.each([
@@ -29,23 +29,23 @@ const people = [
   { userId: "@l3:a.org", displayName: "Noe" },
 ];
 test.each([
-  ["", { kind: "Missing" }],
-  ["Ann was rude", { kind: "Found", userId: "@ann:a.org", rest: "was rude" }],
-  ["ann lee was rude", { kind: "Found", userId: "@anna:a.org", rest: "was rude" }],
-  ["@anna", { kind: "Found", userId: "@anna:a.org", rest: "" }],
-  ["Anne", { kind: "Unknown", name: "Anne" }],
-  ["st\\*r bye", { kind: "Found", userId: "@kim:a.org", rest: "bye" }],
-  ["st\\*rs", { kind: "Unknown", name: "st*rs" }],
-  ["lea was rude", { kind: "Found", userId: "@l1:a.org", rest: "was rude" }],
-  ["le\u0301a was rude", { kind: "Found", userId: "@l1:a.org", rest: "was rude" }],
-  ["leander", { kind: "Unknown", name: "leander" }],
-  ["noé", { kind: "Found", userId: "@l2:a.org", rest: "" }],
-  ["noe", { kind: "Found", userId: "@l3:a.org", rest: "" }],
-  ["Bo the door's code", { kind: "Several", name: "Bo" }],
-  ["@bob:b.org  spam", { kind: "Found", userId: "@bob:b.org", rest: "spam" }],
-  [`[Ann](${PERMALINK_PREFIX}@ann:a.org) bye`, { kind: "Found", userId: "@ann:a.org", rest: "bye" }],
+  ["", { reason: "NoPerson" }],
+  ["Ann was rude", { userId: "@ann:a.org", rest: "was rude" }],
+  ["ann lee was rude", { userId: "@anna:a.org", rest: "was rude" }],
+  ["@anna", { userId: "@anna:a.org", rest: "" }],
+  ["Anne", { reason: "NotInRoom", person: "Anne" }],
+  ["st\\*r bye", { userId: "@kim:a.org", rest: "bye" }],
+  ["st\\*rs", { reason: "NotInRoom", person: "st*rs" }],
+  ["lea was rude", { userId: "@l1:a.org", rest: "was rude" }],
+  ["le\u0301a was rude", { userId: "@l1:a.org", rest: "was rude" }],
+  ["leander", { reason: "NotInRoom", person: "leander" }],
+  ["noé", { userId: "@l2:a.org", rest: "" }],
+  ["noe", { userId: "@l3:a.org", rest: "" }],
+  ["Bo the door's code", { reason: "SeveralPeople", person: "Bo" }],
+  ["@bob:b.org  spam", { userId: "@bob:b.org", rest: "spam" }],
+  [`[Ann](${PERMALINK_PREFIX}@ann:a.org) bye`, { userId: "@ann:a.org", rest: "bye" }],
 ])("%j names somebody first", (text, person) => {
-  expect(personOf(text, people)).toEqual(person);
+  expect(namedPerson(text, people)).toEqual(person);
 });
 
 test("emoticons turn into emoji where they stand alone, and never in code", () => {

@@ -1,3 +1,4 @@
+import type { CommandRefusal } from "../../shared/core-port/composing.ts";
 import { folded, foldedPlaces } from "../../shared/folded.ts";
 import {
   type EditorDocument,
@@ -24,13 +25,8 @@ interface Named {
   readonly displayName: string;
 }
 
-type NamedPerson =
-  | { readonly kind: "Found"; readonly userId: string; readonly rest: string }
-  /** Nobody was named, or nobody here goes by the name. */
-  | { readonly kind: "Missing" }
-  | { readonly kind: "Unknown"; readonly name: string }
-  /** Anybody can take anybody's name. */
-  | { readonly kind: "Several"; readonly name: string };
+/** Somebody whom a command names, and what follows; or why it can't go on. */
+type NamedPerson = { readonly userId: string; readonly rest: string } | CommandRefusal;
 
 /** What a command's text says where no format can show. */
 export const plainWords = (markdown: string): string => writtenText(documentOfMarkdown(markdown)).body;
@@ -43,16 +39,16 @@ const writtenName = (text: string): string =>
  * Whom a command's text names first: by a mention, a Matrix id, or a name as people see it, which may hold blanks. What
  * follows is the rest.
  */
-export function personOf(text: string, people: readonly Named[]): NamedPerson {
+export function namedPerson(text: string, people: readonly Named[]): NamedPerson {
   const words = text.trimStart().normalize("NFC");
-  if (words === "") return { kind: "Missing" };
+  if (words === "") return { reason: "NoPerson" };
   const link = words.startsWith("[") ? new PillLinks(words).at(0) : undefined;
   if (link?.pill.kind === "Member") {
     const userId = link.pill.href.slice(PERMALINK_PREFIX.length);
-    return { kind: "Found", userId, rest: words.slice(link.end).trim() };
+    return { userId, rest: words.slice(link.end).trim() };
   }
   const [, id] = /^(@[^\s:]+:[^\s]+)/.exec(words) ?? [];
-  if (id !== undefined) return { kind: "Found", userId: id, rest: words.slice(id.length).trim() };
+  if (id !== undefined) return { userId: id, rest: words.slice(id.length).trim() };
   const bare = words.replace(/^@/, "");
   const lengthOf = nameReader(bare);
   const matches = people
@@ -65,12 +61,13 @@ export function personOf(text: string, people: readonly Named[]): NamedPerson {
     .filter(({ length }) => length > 0 && !/^[\p{L}\p{N}]/u.test(bare.slice(length)))
     .sort((a, b) => b.length - a.length || Number(b.isExact) - Number(a.isExact));
   const [best] = matches;
-  if (!best) return { kind: "Unknown", name: plainWords(bare.split(/\s/, 1)[0] ?? bare) };
+  if (!best) return { reason: "NotInRoom", person: plainWords(bare.split(/\s/, 1)[0] ?? bare) };
   const { userId, length, isExact } = best;
   if (matches.some((other) => other.userId !== userId && other.length === length && other.isExact === isExact)) {
-    return { kind: "Several", name: plainWords(bare.slice(0, length)) };
+    // Anybody can take anybody's name.
+    return { reason: "SeveralPeople", person: plainWords(bare.slice(0, length)) };
   }
-  return { kind: "Found", userId, rest: bare.slice(length).trim() };
+  return { userId, rest: bare.slice(length).trim() };
 }
 
 const sameLetters = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();

@@ -37,7 +37,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { Acting } from "../timeline/acting.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
-import { commandOf, hidden, personOf, plainWords } from "./commands.ts";
+import { commandOf, hidden, namedPerson, plainWords } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Drafts } from "./drafts.ts";
 import type { TypingNotice } from "./typing-notice.ts";
@@ -253,12 +253,10 @@ export class Composer implements CoreComposer {
     const isForBanned = among === "Banned";
     const memberships: readonly Membership[] = isForBanned ? ["ban"] : ["join", "invite", "knock"];
     const membershipOf = (userId: string) => context.rooms.member(view.room, userId)?.membership;
-    const named = personOf(rest, []);
-    const isKnown = named.kind === "Found" && (command === "Ban" || membershipOf(named.userId) !== undefined);
-    const person = isKnown ? named : personOf(rest, await this.#people(memberships));
-    if (person.kind === "Missing") return refused({ reason: "NoPerson" });
-    if (person.kind === "Unknown") return refused({ reason: "NotInRoom", person: person.name });
-    if (person.kind === "Several") return refused({ reason: "SeveralPeople", person: person.name });
+    const named = namedPerson(rest, []);
+    const isKnown = "userId" in named && (command === "Ban" || membershipOf(named.userId) !== undefined);
+    const person = isKnown ? named : namedPerson(rest, await this.#people(memberships));
+    if ("reason" in person) return refused(person);
     // A ban keeps people out who never came.
     const isThere = command === "Ban" || memberships.some((one) => one === membershipOf(person.userId));
     const { displayName } = view.face(person.userId);
@@ -275,11 +273,9 @@ export class Composer implements CoreComposer {
 
   async #message(rest: string, refused: (refusal: CommandRefusal) => SendOutcome): Promise<SendOutcome> {
     // Whoever is mentioned is known without a look at all the others.
-    const isMentioned = personOf(rest, []).kind === "Found";
-    const person = personOf(rest, isMentioned ? [] : await this.#people(["join", "invite"]));
-    if (person.kind === "Missing") return refused({ reason: "NoPerson" });
-    if (person.kind === "Unknown") return refused({ reason: "NotInRoom", person: person.name });
-    if (person.kind === "Several") return refused({ reason: "SeveralPeople", person: person.name });
+    const mentioned = namedPerson(rest, []);
+    const person = "userId" in mentioned ? mentioned : namedPerson(rest, await this.#people(["join", "invite"]));
+    if ("reason" in person) return refused(person);
     if (person.rest === "") return refused({ reason: "NeedsText" });
     return { kind: "Messaged", roomId: await this.#parts.sendToPerson(person.userId, documentOfMarkdown(person.rest)) };
   }
