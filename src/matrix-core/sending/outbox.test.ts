@@ -7,6 +7,7 @@ import { ItemIds } from "./item-ids.ts";
 import { Outbox } from "./outbox.ts";
 
 let room: ReturnType<typeof offlineRoom>;
+let outboxes: Outbox[] = [];
 beforeEach(() => {
   room = offlineRoom();
   // No wait ends by itself.
@@ -14,6 +15,8 @@ beforeEach(() => {
 });
 afterEach(async () => {
   vi.useRealTimers();
+  for (const outbox of outboxes) outbox.close();
+  outboxes = [];
   await room.close();
 });
 
@@ -22,22 +25,47 @@ async function settle(): Promise<void> {
   for (let turn = 0; turn < 20; turn += 1) await new Promise(setImmediate);
 }
 
+type Send = (body: unknown, transaction: string) => Promise<{ readonly event_id: string }>;
+
+interface Surroundings {
+  readonly upload?: typeof room.context.homeserver.upload;
+  readonly synced?: Promise<void>;
+  /** What the homeserver tells of the room. */
+  readonly history?: readonly MatrixEvent[];
+}
+
 /** An outbox whose messages meet what `send` does with them. */
-function outboxOver(
-  send: (body: unknown, transaction: string) => Promise<{ readonly event_id: string }>,
-  upload = room.context.homeserver.upload,
-  synced = Promise.resolve(),
-  history: readonly MatrixEvent[] = [],
-): Outbox {
+function outboxOver(send: Send, { synced = Promise.resolve(), history = [], ...others }: Surroundings = {}): Outbox {
   const { context } = room;
   const homeserver = {
     ...context.homeserver,
-    upload,
+    ...others,
     messages: async () => ({ chunk: history, state: [] }),
     sendNow: (_room: string, _type: string, transaction: string, content: { readonly body?: unknown }) =>
       send(content.body, transaction),
   } as typeof context.homeserver;
-  return new Outbox({ ...context, homeserver, synced }, new ItemIds());
+  const outbox = new Outbox({ ...context, homeserver, synced }, new ItemIds());
+  outboxes.push(outbox);
+  return outbox;
+}
+
+/** Takes every message, and adds its text to those that were sent. */
+const takenTo =
+  (sent: unknown[]): Send =>
+  async (body) => {
+    sent.push(body);
+    return { event_id: `$sent ${body}` };
+  };
+
+/** Writes messages one after another; gives their ids. */
+const write = (outbox: Outbox, ...bodies: readonly string[]): readonly string[] =>
+  bodies.flatMap((body) => outbox.add({ roomId: room.roomId, type: "m.room.message", content: { body } }));
+
+/** A message that shares a file. */
+async function sharing(outbox: Outbox, name: string) {
+  const file = await outbox.files.put(Buffer.from(name));
+  const content = { msgtype: "m.file", body: name, filename: name, info: {} };
+  return { roomId: room.roomId, type: "m.room.message", content, file };
 }
 
 test("messages written without a network go out, in their order, as soon as it is back", async () => {
@@ -49,7 +77,7 @@ test("messages written without a network go out, in their order, as soon as it i
     return { event_id: `$sent ${body}` };
   });
   const { context, roomId } = room;
-  for (const body of ["one", "two"]) outbox.add({ roomId, type: "m.room.message", content: { body } });
+  write(outbox, "one", "two");
   await settle();
   expect(tried).toEqual(["one"]);
 
@@ -58,7 +86,6 @@ test("messages written without a network go out, in their order, as soon as it i
   await settle();
   expect(tried).toEqual(["one", "one", "two"]);
   expect(outbox.of(roomId).map(({ state }) => state)).toEqual(["Sent", "Sent"]);
-  outbox.close();
 });
 
 test.each([
@@ -76,10 +103,7 @@ test.each([
       sent.push(body);
       return { event_id: `$sent ${body}` };
     });
-    const { roomId } = room;
-    const [one = ""] = ["one", "two"].flatMap((body) =>
-      outbox.add({ roomId, type: "m.room.message", content: { body } }),
-    );
+    const [one = ""] = write(outbox, "one", "two");
     await settle();
     expect(outbox.get(one)).toMatchObject({ state: "Failed", failure: { kind, message: "no" } });
     expect(sent).toEqual(["two"]);
@@ -88,7 +112,6 @@ test.each([
     await settle();
     expect(sent).toEqual(["two", "one"]);
     expect(outbox.get(one)?.failure).toBeUndefined();
-    outbox.close();
   },
 );
 
@@ -99,10 +122,7 @@ test("a message whose readers' homeserver stays away waits for a week, and then 
     sent.push(body);
     return { event_id: `$sent ${body}` };
   });
-  const { roomId } = room;
-  const [one = ""] = ["one", "two"].flatMap((body) =>
-    outbox.add({ roomId, type: "m.room.message", content: { body } }),
-  );
+  const [one = ""] = write(outbox, "one", "two");
   for (const [days, state] of [
     [6, "Sending"],
     [2, "Failed"],
@@ -113,7 +133,6 @@ test("a message whose readers' homeserver stays away waits for a week, and then 
     expect(outbox.get(one)).toMatchObject({ state, failure: { kind: "OtherServer" } });
   }
   expect(sent).toEqual(["two"]);
-  outbox.close();
 });
 
 test.each([
@@ -126,7 +145,7 @@ test.each([
     tried.push(Date.now());
     throw new HomeserverError({ message: "no", ...answer });
   });
-  outbox.add({ roomId: room.roomId, type: "m.room.message", content: { body: "one" } });
+  write(outbox, "one");
   for (let tenth = 0; tenth < 1000 && tried.length <= waits.length; tenth += 1) {
     await settle();
     await vi.advanceTimersByTimeAsync(100);
@@ -134,7 +153,6 @@ test.each([
   // Every wait is a little longer or shorter, so that not everybody asks at once.
   const seconds = tried.slice(1).map((time, index) => (time - (tried[index] ?? 0)) / 1000);
   expect(seconds.map((wait, index) => Math.abs(wait / (waits[index] ?? 0) - 1) < 0.5)).toEqual(waits.map(() => true));
-  outbox.close();
 });
 
 test.each([
@@ -151,10 +169,7 @@ test.each([
       sent.push(body);
       return { event_id: `$sent ${body}` };
     });
-    const { roomId } = room;
-    const ids = ["one", "two", "three"].flatMap((body) =>
-      outbox.add({ roomId, type: "m.room.message", content: { body } }),
-    );
+    const ids = write(outbox, "one", "two", "three");
     for (let second = 0; second < 120; second += 1) {
       await vi.advanceTimersByTimeAsync(1000);
       await settle();
@@ -169,7 +184,6 @@ test.each([
     outbox.cancel(ids[0] ?? "");
     await settle();
     expect(sent).toEqual(["two", "three"]);
-    outbox.close();
   },
 );
 
@@ -180,10 +194,7 @@ test("whoever writes faster than the homeserver takes it is told why the next me
     refused.add(body);
     throw new HomeserverError({ kind: "RateLimited", status: 429, message: "slowly!", retryAfterMs: 5000 });
   });
-  const { roomId } = room;
-  const ids = ["one", "two", "three"].map(
-    (body) => outbox.add({ roomId, type: "m.room.message", content: { body } })[0] ?? "",
-  );
+  const ids = write(outbox, "one", "two", "three");
   const told: unknown[] = [];
   for (let tenth = 0; tenth < 200; tenth += 1) {
     await vi.advanceTimersByTimeAsync(100);
@@ -191,7 +202,6 @@ test("whoever writes faster than the homeserver takes it is told why the next me
     for (const [index, id] of ids.entries()) if (outbox.get(id)?.failure) told.push(index);
   }
   expect([...new Set(told)]).toEqual([1, 2]);
-  outbox.close();
 });
 
 test("a message leaves the outbox when it is back in the room, however that is told, and not while it waits", async () => {
@@ -204,14 +214,13 @@ test("a message leaves the outbox when it is back in the room, however that is t
     room.take({ event: said(body, { event_id: `$sent ${body}`, sender: context.userId, unsigned }) });
     await settle();
   };
-  const add = (body: string) => outbox.add({ roomId, type: "m.room.message", content: { body } })[0];
   const waiting = () => outbox.of(roomId).map(({ content, state }) => [content.body, state]);
   let told = waiting();
   outbox.follow(() => {
     told = waiting();
   });
 
-  add("answered first");
+  write(outbox, "answered first");
   await settle();
   answers.get("answered first")?.();
   await settle();
@@ -219,7 +228,7 @@ test("a message leaves the outbox when it is back in the room, however that is t
   await back("answered first");
   expect(told).toEqual([]);
 
-  add("back first");
+  write(outbox, "back first");
   await settle();
   await back("back first");
   expect(told).toEqual([["back first", "Sending"]]);
@@ -227,14 +236,13 @@ test("a message leaves the outbox when it is back in the room, however that is t
   await settle();
   expect(told).toEqual([]);
 
-  const id = add("under its own name");
+  const [id] = write(outbox, "under its own name");
   await settle();
   await back("under its own name", { transaction_id: id });
   expect(told).toEqual([]);
 
   // What was sent before a gap lies in it. What still waits has yet to go out.
-  add("before the gap");
-  add("after the gap");
+  write(outbox, "before the gap", "after the gap");
   answers.get("under its own name")?.();
   await settle();
   answers.get("before the gap")?.();
@@ -242,15 +250,12 @@ test("a message leaves the outbox when it is back in the room, however that is t
   room.takeBehindGap({ event: said("news") });
   await settle();
   expect(told).toEqual([["after the gap", "Sending"]]);
-  outbox.close();
 });
 
 test("after a restart a message goes out again under its own id, unless the homeserver has taken it", async () => {
   const { roomId, context } = room;
   const before = outboxOver((body) => (body === "taken" ? Promise.resolve({ event_id: "$1" }) : new Promise(() => {})));
-  const ids = ["taken", "unanswered", "back"].map(
-    (body) => before.add({ roomId, type: "m.room.message", content: { body } })[0] ?? "",
-  );
+  const ids = write(before, "taken", "unanswered", "back");
   await settle();
   // The app is killed while a sync brings one back: the store has it, and the outbox hasn't let go of it.
   before.close();
@@ -266,49 +271,32 @@ test("after a restart a message goes out again under its own id, unless the home
   await vi.waitFor(() => expect(sent).toEqual([["unanswered", ids[1]]]));
   await settle();
   expect(after.of(roomId).map(({ transactionId, state }) => [transactionId, state])).toEqual([[ids[1], "Sent"]]);
-  after.close();
 });
 
 test("a message whose answer was lost days ago doesn't go out again, also where it lies in a gap of the sync", async () => {
   const { roomId, context } = room;
   const before = outboxOver(() => new Promise(() => {}));
-  const [arrived = ""] = ["arrived", "lost"].flatMap((body) =>
-    before.add({ roomId, type: "m.room.message", content: { body } }),
-  );
+  const [arrived = ""] = write(before, "arrived", "lost");
   await settle();
   before.close();
   vi.setSystemTime(Date.now() + 2 * 86_400_000);
   const sent: unknown[] = [];
-  const send = async (body: unknown) => {
-    sent.push(body);
-    return { event_id: "$2" };
-  };
   const told = said("arrived", { sender: context.userId, unsigned: { transaction_id: arrived } });
-  const after = outboxOver(send, undefined, undefined, [told]);
+  const after = outboxOver(takenTo(sent), { history: [told] });
   await vi.waitFor(() => expect(sent).toEqual(["lost"]));
   expect(after.of(roomId).map(({ content }) => content.body)).toEqual(["lost"]);
-  after.close();
 });
 
 test("what is written after a start without a network says that it waits, and can be taken back", async () => {
   const { promise: synced, resolve: connect } = Promise.withResolvers<void>();
   const sent: unknown[] = [];
-  const start = (firstSync: Promise<void>) =>
-    outboxOver(
-      async (body) => {
-        sent.push(body);
-        return { event_id: `$sent ${body}` };
-      },
-      undefined,
-      firstSync,
-    );
   const { roomId, context } = room;
-  const before = start(new Promise(() => {}));
-  before.add({ roomId, type: "m.room.message", content: { body: "one" } });
+  const before = outboxOver(takenTo(sent), { synced: new Promise(() => {}) });
+  write(before, "one");
   before.close();
 
-  const outbox = start(synced);
-  outbox.add({ roomId, type: "m.room.message", content: { body: "two" } });
+  const outbox = outboxOver(takenTo(sent), { synced });
+  write(outbox, "two");
   const failures = () => outbox.of(roomId).map(({ failure }) => failure?.kind);
   await vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(1000);
@@ -328,24 +316,17 @@ test("what is written after a start without a network says that it waits, and ca
   await settle();
   expect(sent).toEqual(["two"]);
   expect(failures()).toEqual([undefined]);
-  outbox.close();
 });
 
 test("a message whose encryption waits for the homeserver says so, and can be taken back", async () => {
-  const { context, roomId } = room;
   const sent: unknown[] = [];
-  const outbox = outboxOver(async (body) => {
-    sent.push(body);
-    return { event_id: `$sent ${body}` };
-  });
+  const outbox = outboxOver(takenTo(sent));
   const known = Promise.withResolvers<void>();
-  vi.spyOn(context.encryption, "encrypt").mockImplementation(async (_, type, content) => {
+  vi.spyOn(room.context.encryption, "encrypt").mockImplementation(async (_, type, content) => {
     await known.promise;
     return { type, content };
   });
-  const [one = "", two = ""] = ["one", "two"].flatMap((body) =>
-    outbox.add({ roomId, type: "m.room.message", content: { body } }),
-  );
+  const [one = "", two = ""] = write(outbox, "one", "two");
   await settle();
   expect(outbox.get(one)?.failure).toBeUndefined();
   await vi.advanceTimersByTimeAsync(9000);
@@ -355,25 +336,20 @@ test("a message whose encryption waits for the homeserver says so, and can be ta
   await settle();
   expect(sent).toEqual(["two"]);
   expect(outbox.get(two)).toMatchObject({ state: "Sent", failure: undefined });
-  outbox.close();
 });
 
 test("a file that the homeserver refuses for its size says which one it takes", async () => {
-  const { roomId, context } = room;
-  Object.assign(context.homeserver, { mediaConfig: async () => ({ "m.upload.size": 1024 }) });
-  const outbox = outboxOver(
-    async () => ({ event_id: "$never" }),
-    async () => {
+  Object.assign(room.context.homeserver, { mediaConfig: async () => ({ "m.upload.size": 1024 }) });
+  const outbox = outboxOver(takenTo([]), {
+    upload: async () => {
       throw new HomeserverError({ kind: "Refused", code: "M_TOO_LARGE", status: 413, message: "too large" });
     },
-  );
-  const file = await outbox.files.put(Buffer.from("a film"));
-  const [id = ""] = outbox.add({ roomId, type: "m.room.message", content: { body: "boat.mp4" }, file });
+  });
+  const [id = ""] = outbox.add(await sharing(outbox, "boat.mp4"));
   await vi.waitFor(async () => {
     await settle();
     expect(outbox.get(id)).toMatchObject({ state: "Failed", failure: { kind: "FileTooLarge", limit: 1024 } });
   });
-  outbox.close();
 });
 
 test("a film goes over a bad line once, though the picture that goes with it is lost on its way", async () => {
@@ -381,15 +357,14 @@ test("a film goes over a bad line once, though the picture that goes with it is 
     .webp()
     .toBuffer();
   const uploaded: string[] = [];
-  const outbox = outboxOver(
-    async () => ({ event_id: "$film" }),
-    async (_, { mimeType }) => {
+  const outbox = outboxOver(takenTo([]), {
+    upload: async (_, { mimeType }) => {
       const isLost = mimeType === "image/webp" && !uploaded.includes(mimeType);
       uploaded.push(mimeType);
       if (isLost) throw new HomeserverError({ kind: "Network", message: "no answer" });
       return `mxc://x/${uploaded.length}`;
     },
-  );
+  });
   const { roomId, context } = room;
   const file = await outbox.files.put(Buffer.from("a film"), picture);
   const content = { msgtype: "m.video", body: "boat.mp4", filename: "boat.mp4", info: { mimetype: "video/mp4" } };
@@ -400,31 +375,19 @@ test("a film goes over a bad line once, though the picture that goes with it is 
     expect(outbox.get(id)?.state).toBe("Sent");
   });
   expect(uploaded).toEqual(["image/webp", "image/webp", "video/mp4"]);
-  outbox.close();
 });
 
 test("a text waits for the file before it, but not for a long upload; the files keep their order", async () => {
   const uploads: { readonly ends: () => void; readonly moves: () => void }[] = [];
   const sent: unknown[] = [];
-  const outbox = outboxOver(
-    async (body) => {
-      sent.push(body);
-      return { event_id: `$sent ${body}` };
-    },
-    (_, { onProgress }) =>
+  const outbox = outboxOver(takenTo(sent), {
+    upload: (_, { onProgress }) =>
       new Promise((resolve) => uploads.push({ ends: () => resolve("mxc://a/b"), moves: () => onProgress?.(1) })),
-  );
-  const { roomId } = room;
-  const write = (body: string) => outbox.add({ roomId, type: "m.room.message", content: { body } });
-  const share = async (name: string) => {
-    const file = await outbox.files.put(Buffer.from(name));
-    const content = { msgtype: "m.file", body: name, filename: name, info: {} };
-    return outbox.add({ roomId, type: "m.room.message", content, file })[0] ?? "";
-  };
-  await share("film");
-  write("see this");
-  const dropped = await share("wrong");
-  await share("map");
+  });
+  outbox.add(await sharing(outbox, "film"));
+  write(outbox, "see this");
+  const [dropped = ""] = outbox.add(await sharing(outbox, "wrong"));
+  outbox.add(await sharing(outbox, "map"));
   await vi.waitFor(() => expect(uploads).toHaveLength(1));
   const moves = async (seconds: number) => {
     for (let second = 0; second < seconds; second += 1) {
@@ -439,7 +402,7 @@ test("a text waits for the file before it, but not for a long upload; the files 
   await moves(1);
   expect(sent).toEqual([]);
   await moves(1);
-  write("and this");
+  write(outbox, "and this");
   await settle();
   expect([sent, uploads.length]).toEqual([["see this", "and this"], 1]);
 
@@ -448,32 +411,23 @@ test("a text waits for the file before it, but not for a long upload; the files 
   await vi.waitFor(() => expect(uploads).toHaveLength(2));
   uploads[1]?.ends();
   await vi.waitFor(() => expect(sent).toEqual(["see this", "and this", "film", "map"]));
-  outbox.close();
 });
 
 test("an upload that stands still says so, and the reader can begin it anew or go on without it", async () => {
   const uploads: AbortSignal[] = [];
   const sent: unknown[] = [];
-  const outbox = outboxOver(
-    async (body) => {
-      sent.push(body);
-      return { event_id: `$sent ${body}` };
-    },
-    (_, { signal = new AbortController().signal, onProgress }) => {
+  const outbox = outboxOver(takenTo(sent), {
+    upload: (_, { signal = new AbortController().signal, onProgress }) => {
       uploads.push(signal);
       onProgress?.(3);
       return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
     },
-  );
+  });
   const { roomId } = room;
-  const file = await outbox.files.put(Buffer.from("a plan"));
-  const content = { msgtype: "m.file", body: "plan.txt", filename: "plan.txt", info: {} };
   const failure = { kind: "NotAllowed", message: "no" } as const;
-  const [refused = "", id = ""] = outbox.add(
-    { roomId, type: "m.room.message", content: { body: "refused" }, failure },
-    { roomId, type: "m.room.message", content, file },
-    { roomId, type: "m.room.message", content: { body: "text" } },
-  );
+  const [refused = ""] = outbox.add({ roomId, type: "m.room.message", content: { body: "refused" }, failure });
+  const [id = ""] = outbox.add(await sharing(outbox, "a plan"));
+  write(outbox, "text");
   const stands = async (times: number): Promise<void> => {
     await vi.waitFor(() => expect(uploads).toHaveLength(times));
     expect(outbox.get(id)).toMatchObject({ state: "Sending", uploadPercent: 50, failure: undefined });
@@ -488,28 +442,20 @@ test("an upload that stands still says so, and the reader can begin it anew or g
   outbox.cancel(id);
   await settle();
   expect([uploads.map(({ aborted }) => aborted), sent]).toEqual([[true, true], ["text"]]);
-  outbox.close();
 });
 
 test("an upload that stands still is begun anew by itself, and one that moves on may take hours", async () => {
   const uploads: { readonly ends: () => void; readonly moves: () => void }[] = [];
   const sent: unknown[] = [];
-  const outbox = outboxOver(
-    async (body) => {
-      sent.push(body);
-      return { event_id: `$sent ${body}` };
-    },
-    (_, { signal, onProgress }) =>
+  const outbox = outboxOver(takenTo(sent), {
+    upload: (_, { signal, onProgress }) =>
       new Promise((resolve, reject) => {
         uploads.push({ ends: () => resolve("mxc://a/b"), moves: () => onProgress?.(1) });
         const lost = new HomeserverError({ kind: "Network", message: "no answer" });
         signal?.addEventListener("abort", () => reject(lost));
       }),
-  );
-  const { roomId } = room;
-  const file = await outbox.files.put(Buffer.from("a plan"));
-  const content = { msgtype: "m.file", body: "plan.txt", filename: "plan.txt", info: {} };
-  outbox.add({ roomId, type: "m.room.message", content, file }, { roomId, type: "m.room.message", content: {} });
+  });
+  outbox.add(await sharing(outbox, "plan.txt"));
   const afterSeconds = async (seconds: number): Promise<number> => {
     await vi.advanceTimersByTimeAsync(seconds * 1000);
     await settle();
@@ -526,5 +472,4 @@ test("an upload that stands still is begun anew by itself, and one that moves on
   expect(await afterSeconds(110)).toBe(2);
   uploads[1]?.ends();
   await vi.waitFor(() => expect(sent).toContain("plan.txt"));
-  outbox.close();
 });
