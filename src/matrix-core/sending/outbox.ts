@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { reasonOf } from "../../shared/core-error.ts";
 import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
@@ -13,15 +12,13 @@ import { newTransactionId } from "../transaction-id.ts";
 import { uploadFile } from "./file-upload.ts";
 import type { ItemIds } from "./item-ids.ts";
 import { STAGED } from "./left-words.ts";
+import { delayOf, failureOf, mayPass, type SendStep } from "./send-failure.ts";
 import { type StagedFile, StagedFiles } from "./staged-files.ts";
+import { watchUpload } from "./upload-watch.ts";
 
 const log = new Logger("matrix-core/sending/outbox");
 
 const LONGEST_WAIT_MS = 15_000;
-/** What fails for another reason than the homeserver's may be a passing fault of ours; it is tried this often. */
-const TRIES = 4;
-/** A readers' homeserver that has been away for so long may never come back, and the reader decides. */
-const AWAY_MS = 7 * 86_400_000;
 /** Not every homeserver knows a transaction id for longer. */
 const REMEMBERED_MS = 30 * 60_000;
 /** The homeserver's clock and ours differ by less. */
@@ -29,15 +26,6 @@ const CLOCKS_MS = 24 * 3_600_000;
 const OWN_AT_ONCE = 100;
 /** A message that waits for longer says why. */
 const PATIENCE_MS = 8000;
-const PROGRESS_STEPS = 20;
-/** An upload that has been moving for so long holds up none of its room's texts. While it stands still, so would they. */
-const LONG_UPLOAD_MS = 10_000;
-/** An upload moves from one sign of that to the next, but no longer than this. */
-const MOVING_MS = 2000;
-/** An upload that comes no further for so long may stand still for good. */
-const STILL_MS = 30_000;
-/** After this it is begun anew. The next one has twice the time: a slow homeserver may only have been taking it in. */
-const STUCK_MS = 60_000;
 
 /** A message on its way out, or one that the homeserver refused. */
 export interface OutgoingMessage {
@@ -416,40 +404,6 @@ export class Outbox {
     }
   }
 
-  /** Tells how far a file has come, a few times in all, and when it comes no further. Then `stuck` ends it. */
-  #watchUpload(transactionId: string, tries: Tries, onLong: () => void) {
-    let told = -1;
-    let movedAt = Date.now();
-    let movingMs = 0;
-    const standing = setTimeout(() => {
-      told = -1;
-      this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the upload stands still" } });
-    }, STILL_MS);
-    const stuck = new AbortController();
-    const giveUp = (): void => {
-      tries.stuck += 1;
-      stuck.abort();
-    };
-    const ending = setTimeout(giveUp, STUCK_MS * 2 ** tries.stuck);
-    const onProgress = (share: number): void => {
-      standing.refresh();
-      ending.refresh();
-      const now = Date.now();
-      movingMs += Math.min(now - movedAt, MOVING_MS);
-      movedAt = now;
-      if (movingMs >= LONG_UPLOAD_MS) onLong();
-      const percent = Math.floor(share * PROGRESS_STEPS) * (100 / PROGRESS_STEPS);
-      if (percent === told) return;
-      told = percent;
-      this.#show(transactionId, { uploadPercent: percent, failure: undefined });
-    };
-    const end = (): void => {
-      clearTimeout(standing);
-      clearTimeout(ending);
-    };
-    return { onProgress, stuck: stuck.signal, end };
-  }
-
   /** The content of a message with its file's address. It is kept, so that the file goes out once. */
   async #uploaded(
     message: OutgoingMessage,
@@ -462,7 +416,14 @@ export class Outbox {
     const { content, transactionId } = message;
     if (!isUploading(message)) return content;
     const { homeserver, closing } = this.#context;
-    const watch = this.#watchUpload(transactionId, tries, onLong);
+    const watch = watchUpload({
+      stoodStill: tries.stuck,
+      show: (look) => this.#show(transactionId, look),
+      onLong,
+      onStuck() {
+        tries.stuck += 1;
+      },
+    });
     const uploader = { homeserver, signal: AbortSignal.any([closing, end, watch.stuck]) };
     try {
       const uploaded = await uploadFile(uploader, this.files, file, content, isEncrypted, watch.onProgress);
@@ -588,17 +549,6 @@ export class Outbox {
   }
 }
 
-/** What was being done for a message when it failed. */
-type SendStep = "File" | "Encryption" | "Message";
-
-function mayPass(error: unknown, faults: number, ageMs: number): boolean {
-  if (!(error instanceof HomeserverError)) return faults < TRIES;
-  if (error.kind === "OtherServer") return ageMs < AWAY_MS;
-  // Without a valid sign-in nothing can be said of the message itself.
-  if (error.code === "M_UNKNOWN_TOKEN") return true;
-  return error.mayPass;
-}
-
 /** Whether a message's file is on its way up, or waits for that. */
 export function isUploading({ state, file, content }: OutgoingMessage): boolean {
   return state === "Sending" && file !== undefined && content.url === undefined && content.file === undefined;
@@ -607,29 +557,4 @@ export function isUploading({ state, file, content }: OutgoingMessage): boolean 
 /** Whether a message waits for the reader, or says at least why it waits. */
 export function isHeld({ state, failure }: OutgoingMessage): boolean {
   return state === "Failed" || (state === "Sending" && failure !== undefined);
-}
-
-const DELAYS: Partial<Record<HomeserverError["kind"], SendFailure["kind"]>> = {
-  Network: "NoAnswer",
-  RateLimited: "Busy",
-  OtherServer: "OtherServer",
-};
-
-/** Why a message goes on waiting. */
-function delayOf(error: unknown, step: SendStep): SendFailure {
-  if (!(error instanceof HomeserverError)) return failureOf(error, step);
-  const { kind, message } = error;
-  return { kind: DELAYS[kind] ?? "ServerFault", message };
-}
-
-function failureOf(error: unknown, step: SendStep): SendFailure {
-  const message = reasonOf(error);
-  if (!(error instanceof HomeserverError)) {
-    return { kind: step === "File" ? "NoFile" : step === "Encryption" ? "NotEncrypted" : "Refused", message };
-  }
-  const { code, status } = error;
-  if (error.kind === "OtherServer") return { kind: "OtherServer", message };
-  if (code === "M_TOO_LARGE" || status === 413) return { kind: step === "File" ? "FileTooLarge" : "TooLong", message };
-  if (code === undefined) return { kind: "Blocked", message };
-  return { kind: code === "M_FORBIDDEN" ? "NotAllowed" : "Refused", message };
 }

@@ -1,0 +1,46 @@
+import { reasonOf } from "../../shared/core-error.ts";
+import type { SendFailure } from "../../shared/core-port/messages.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+
+/** What fails for another reason than the homeserver's may be a passing fault of ours; it is tried this often. */
+const TRIES = 4;
+/** The homeserver of those whom a message is for may never come back after so long, and its writer decides. */
+const AWAY_MS = 7 * 86_400_000;
+
+/** What was being done for a message when it failed. */
+export type SendStep = "File" | "Encryption" | "Message";
+
+/** Whether a message can be tried again after `faults` that were none of the homeserver's. */
+export function mayPass(error: unknown, faults: number, ageMs: number): boolean {
+  if (!(error instanceof HomeserverError)) return faults < TRIES;
+  if (error.kind === "OtherServer") return ageMs < AWAY_MS;
+  // Without a valid sign-in nothing can be said of the message itself.
+  if (error.code === "M_UNKNOWN_TOKEN") return true;
+  return error.mayPass;
+}
+
+const DELAYS: Partial<Record<HomeserverError["kind"], SendFailure["kind"]>> = {
+  Network: "NoAnswer",
+  RateLimited: "Busy",
+  OtherServer: "OtherServer",
+};
+
+/** Why a message goes on waiting. */
+export function delayOf(error: unknown, step: SendStep): SendFailure {
+  if (!(error instanceof HomeserverError)) return failureOf(error, step);
+  const { kind, message } = error;
+  return { kind: DELAYS[kind] ?? "ServerFault", message };
+}
+
+/** Why a message did not go out. */
+export function failureOf(error: unknown, step: SendStep): SendFailure {
+  const message = reasonOf(error);
+  if (!(error instanceof HomeserverError)) {
+    return { kind: step === "File" ? "NoFile" : step === "Encryption" ? "NotEncrypted" : "Refused", message };
+  }
+  const { code, status } = error;
+  if (error.kind === "OtherServer") return { kind: "OtherServer", message };
+  if (code === "M_TOO_LARGE" || status === 413) return { kind: step === "File" ? "FileTooLarge" : "TooLong", message };
+  if (code === undefined) return { kind: "Blocked", message };
+  return { kind: code === "M_FORBIDDEN" ? "NotAllowed" : "Refused", message };
+}
