@@ -23,6 +23,7 @@ import { standInForIncoming } from "./event-stand-in.ts";
 import { openKeyBackup } from "./key-backup.ts";
 import { guardKeys } from "./key-guard.ts";
 import { openLateKeys } from "./late-keys.ts";
+import { askForDevices } from "./people-devices.ts";
 import { openRoomKeys } from "./room-keys.ts";
 
 const log = new Logger("matrix-core/crypto/crypto-link");
@@ -64,7 +65,6 @@ export interface CryptoLink extends Encryption, SyncEncryption {
 
 export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const { userId, deviceId, connection, database, rooms, events, changes, loadMembers, guestsOf } = options;
-  const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const closing = new AbortController();
   const followers: CryptoFollower[] = [];
   const hasKeyNews = keyNews();
@@ -103,9 +103,9 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   });
 
   const learnKeys = async (person: string): Promise<void> => {
-    const [{ olmMachine, outgoingRequestProcessor }, { UserId }] = await Promise.all([crypto(), wasm()]);
-    await olmMachine.updateTrackedUsers([new UserId(person)]);
-    await outgoingRequestProcessor.makeOutgoingRequest(olmMachine.queryKeysForUsers([new UserId(person)]));
+    const [opened, { UserId }] = await Promise.all([crypto(), import("@matrix-org/matrix-sdk-crypto-wasm")]);
+    await opened.olmMachine.updateTrackedUsers([new UserId(person)]);
+    await askForDevices(opened, [person]);
   };
 
   /** Hands on what belongs to a verification that runs in a room. */

@@ -12,6 +12,7 @@ import { OUTDATED_RECOVERY } from "./identity-facts.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { type Approval, approvalOf, withPassword } from "./interactive-approval.ts";
 import { newRecovery } from "./new-recovery.ts";
+import { askForDevices } from "./people-devices.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 
 /** How long the reader has to approve the reset on the account page, and how often the homeserver is asked meanwhile. */
@@ -140,10 +141,8 @@ export async function takeIdentity(
   deviceId: string,
   { masterKey, self_signing_key, userSigningKey }: PrivateKeys,
 ): Promise<void> {
-  const { UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
-  const { olmMachine, outgoingRequestProcessor } = crypto;
-  await outgoingRequestProcessor.makeOutgoingRequest(olmMachine.queryKeysForUsers([new UserId(userId)]));
-  const taken = await olmMachine.importCrossSigningKeys(masterKey, self_signing_key, userSigningKey);
+  await askForDevices(crypto, [userId]);
+  const taken = await crypto.olmMachine.importCrossSigningKeys(masterKey, self_signing_key, userSigningKey);
   if (!taken.hasMaster || !taken.hasSelfSigning || !taken.hasUserSigning) {
     throw new Error("the new identity was not taken over");
   }

@@ -1,18 +1,15 @@
-import type { KeysQueryRequest } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
-import { type Content, count, record, text } from "../matrix-event.ts";
-import { serverOf } from "../rooms/links.ts";
+import { type Content, count, text } from "../matrix-event.ts";
 import type { ChangeFeed, Changes } from "../session/changes.ts";
 import type { Connection } from "../session/connection.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
-import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
 import type { RoomStandIn, SdkCrypto } from "../session/sdk-crypto.ts";
 import { isUserId } from "../session/user-ids.ts";
 import { MEGOLM, type RoomStore } from "../storage/room-store.ts";
 import { standInForOutgoing } from "./event-stand-in.ts";
+import { askForDevices, hasReaders, learnStrangers } from "./people-devices.ts";
 import { readersOf, standInFor } from "./room-stand-in.ts";
 
 const log = new Logger("matrix-core/crypto/room-keys");
@@ -28,11 +25,6 @@ const MOST_PASSES = 3;
 
 /** So long it counts that somebody has no device, and is not out of reach. */
 const NOBODY_MS = 60_000;
-/** So long the homeserver waits for another one. The message is to say that it does so, and not that it is silent itself. */
-const OTHERS_MS = 5000;
-/** Of so many people somebody can read. */
-const MOST_UNREACHED = 20;
-
 /** Nobody tells when a device can be reached that could not: after so long the key is offered anew to whoever lacks it. */
 const REACH_MS = 5 * 60_000;
 /** So long and so often a key is used where its room doesn't say, and so often at most. */
@@ -107,65 +99,8 @@ interface Encrypted {
 
 export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
   const { userId, connection, rooms, changes, crypto, loadMembers, guestsOf } = options;
-  const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const standIn = (roomId: string): RoomStandIn => standInFor(roomId, rooms, loadMembers, guestsOf);
   const written = new Map<string, WrittenRoom>();
-
-  /**
-   * Asks once more for people of whom no device is known, where the homeserver has not told them. The library goes on without
-   * an answer, and writes for nobody.
-   */
-  const learnStrangers = async (
-    { olmMachine, outgoingRequestProcessor }: SdkCrypto,
-    people: ReadonlySet<string>,
-  ): Promise<void> => {
-    const { KeysQueryRequest, UserId } = await wasm();
-    const isForStranger = async ({ body }: KeysQueryRequest): Promise<boolean> => {
-      for (const person of Object.keys(JSON.parse(body).device_keys)) {
-        const known = people.has(person) && (await olmMachine.getUserDevices(new UserId(person))).devices();
-        if (known && known.length === 0) return true;
-      }
-      return false;
-    };
-    try {
-      for (const question of await olmMachine.outgoingRequests()) {
-        if (!(question instanceof KeysQueryRequest) || !(await isForStranger(question))) continue;
-        await outgoingRequestProcessor.makeOutgoingRequest(question);
-      }
-    } catch (error) {
-      // What is refused for good must not keep the message from those whose devices are known.
-      if (!isRequestFailure(error) || homeserverError(error).mayPass) throw error;
-    }
-  };
-
-  /**
-   * Gives whether somebody else in a room has a device. Fails where none of them could ever read a message, as their
-   * homeservers don't answer: it goes out once they tell of their devices.
-   */
-  const hasReaders = async (
-    { olmMachine, outgoingRequestProcessor }: SdkCrypto,
-    people: ReadonlySet<string>,
-  ): Promise<boolean> => {
-    const { UserId } = await wasm();
-    const others = [...people].filter((id) => id !== userId);
-    if (others.length === 0 || others.length > MOST_UNREACHED) return true;
-    for (const person of others) {
-      if ((await olmMachine.getUserDevices(new UserId(person))).devices().length > 0) return true;
-    }
-    const device_keys = Object.fromEntries(others.map((person) => [person, []]));
-    // Homeservers look for the time in either place.
-    const question = { query: { timeout: OTHERS_MS }, body: { timeout: OTHERS_MS, device_keys } };
-    const answer = await connection.request("POST", "/keys/query", question);
-    const failures = record(record(answer)?.failures) ?? {};
-    const servers = [...new Set(others.map(serverOf))];
-    if (servers.every((server) => server in failures)) {
-      throw new HomeserverError({ kind: "OtherServer", message: `${servers.join(", ")} doesn't answer` });
-    }
-    // The library asks a server that failed no more for a while.
-    const again = olmMachine.queryKeysForUsers(others.map((person) => new UserId(person)));
-    await outgoingRequestProcessor.makeOutgoingRequest(again);
-    return false;
-  };
 
   const writtenRoom = (roomId: string): WrittenRoom => {
     const known = written.get(roomId);
@@ -212,9 +147,7 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
   const learnInvited = async (opened: SdkCrypto, roomId: string, known: Reach | undefined): Promise<void> => {
     const { invited } = known ?? (await reachOf(roomId));
     if (invited.length === 0 || invited.length > MOST_INVITED) return;
-    const { UserId } = await wasm();
-    const question = opened.olmMachine.queryKeysForUsers(invited.map((person) => new UserId(person)));
-    await opened.outgoingRequestProcessor.makeOutgoingRequest(question);
+    await askForDevices(opened, invited);
   };
 
   /** Hands a room's key to whoever may lack it, and encrypts with it. */
@@ -223,7 +156,8 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
     room.handingOutSince ??= startedAt;
     const reach = await reachOf(roomId);
     room.reach = reach;
-    const lookAgainMs = (await hasReaders(opened, reach.people)) ? REACH_MS : NOBODY_MS;
+    const others = [...reach.people].filter((person) => person !== userId);
+    const lookAgainMs = (await hasReaders(opened, connection, others)) ? REACH_MS : NOBODY_MS;
     let encrypted = clear;
     const event = standInForOutgoing(roomId, clear.type, clear.content, (type, content) => {
       encrypted = { type, content };
@@ -240,7 +174,7 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
   };
 
   const encryptOnce = async (opened: SdkCrypto, roomId: string, room: WrittenRoom, clear: Encrypted) => {
-    const { RoomId } = await wasm();
+    const { RoomId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
     const { reach } = room;
     const isSure = reach?.guests === String(guestsOf(roomId)) && reach.messagesLeft > 0 && Date.now() < reach.until;
     if (!isSure) return encryptForAll(opened, roomId, room, clear);

@@ -1,0 +1,79 @@
+import type { KeysQueryRequest } from "@matrix-org/matrix-sdk-crypto-wasm";
+import { record } from "../matrix-event.ts";
+import { serverOf } from "../rooms/links.ts";
+import type { Connection } from "../session/connection.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
+
+/** So long the homeserver waits for another one. The message is to say that it does so, and not that it is silent itself. */
+const OTHERS_MS = 5000;
+/** Of so many people somebody can read. */
+const MOST_UNREACHED = 20;
+
+const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
+
+/** Asks for people's identities and devices, whatever is known of them. */
+export async function askForDevices(
+  { olmMachine, outgoingRequestProcessor }: SdkCrypto,
+  people: readonly string[],
+): Promise<void> {
+  const { UserId } = await wasm();
+  const question = olmMachine.queryKeysForUsers(people.map((person) => new UserId(person)));
+  await outgoingRequestProcessor.makeOutgoingRequest(question);
+}
+
+/**
+ * Asks once more for people of whom no device is known, where the homeserver has not told them. The library goes on without
+ * an answer, and writes for nobody.
+ */
+export async function learnStrangers(
+  { olmMachine, outgoingRequestProcessor }: SdkCrypto,
+  people: ReadonlySet<string>,
+): Promise<void> {
+  const { KeysQueryRequest, UserId } = await wasm();
+  const isForStranger = async ({ body }: KeysQueryRequest): Promise<boolean> => {
+    for (const person of Object.keys(JSON.parse(body).device_keys)) {
+      const known = people.has(person) && (await olmMachine.getUserDevices(new UserId(person))).devices();
+      if (known && known.length === 0) return true;
+    }
+    return false;
+  };
+  try {
+    for (const question of await olmMachine.outgoingRequests()) {
+      if (!(question instanceof KeysQueryRequest) || !(await isForStranger(question))) continue;
+      await outgoingRequestProcessor.makeOutgoingRequest(question);
+    }
+  } catch (error) {
+    // What is refused for good must not keep the message from those whose devices are known.
+    if (!isRequestFailure(error) || homeserverError(error).mayPass) throw error;
+  }
+}
+
+/**
+ * Gives whether one of the people whom a message is for has a device. Fails where none of them could ever read it, as their
+ * homeservers don't answer: it goes out once they tell of their devices.
+ */
+export async function hasReaders(
+  crypto: SdkCrypto,
+  connection: Pick<Connection, "request">,
+  people: readonly string[],
+): Promise<boolean> {
+  if (people.length === 0 || people.length > MOST_UNREACHED) return true;
+  const { UserId } = await wasm();
+  for (const person of people) {
+    if ((await crypto.olmMachine.getUserDevices(new UserId(person))).devices().length > 0) return true;
+  }
+  const device_keys = Object.fromEntries(people.map((person) => [person, []]));
+  // Homeservers look for the time in either place.
+  const question = { query: { timeout: OTHERS_MS }, body: { timeout: OTHERS_MS, device_keys } };
+  const answer = await connection.request("POST", "/keys/query", question);
+  const failures = record(record(answer)?.failures) ?? {};
+  const servers = [...new Set(people.map(serverOf))];
+  if (servers.every((server) => server in failures)) {
+    throw new HomeserverError({ kind: "OtherServer", message: `${servers.join(", ")} doesn't answer` });
+  }
+  // The library asks a server that failed no more for a while.
+  await askForDevices(crypto, people);
+  return false;
+}
