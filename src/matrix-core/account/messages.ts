@@ -26,6 +26,7 @@ import { Outbox } from "../sending/outbox.ts";
 import { type MessagePlace, textContent } from "../sending/outgoing-content.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Acting } from "../timeline/acting.ts";
+import { cancelling } from "../timeline/cancelled.ts";
 import { EventSource } from "../timeline/event-source.ts";
 import { bringBackUnignored } from "../timeline/held-back.ts";
 import { clearLeftRooms } from "../timeline/left-rooms.ts";
@@ -78,9 +79,9 @@ export function startMessages(options: MessagesOptions) {
     return viewRoom(context, room.number, roomId);
   };
 
-  const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) =>
-    new Acting(context, view(roomId), underWay).endPoll(poll),
-  );
+  const actingIn = (roomId: string): Acting => new Acting(context, view(roomId), underWay);
+  const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) => actingIn(roomId).endPoll(poll));
+  const cancel = cancelling(context, outbox, (roomId, eventId) => actingIn(roomId).delete(eventId));
 
   const withEmoji = async (document: EditorDocument, before?: EditorDocument): Promise<EditorDocument> => {
     if (!app.settings.isOn("ConvertEmoticons")) return document;
@@ -122,6 +123,7 @@ export function startMessages(options: MessagesOptions) {
         timeline,
         acting,
         outbox,
+        cancel,
         drafts: new Drafts(context, view.roomId, threadRootId, drafts),
         typingNotice: new TypingNotice(homeserver, view.roomId),
         completions: completionsOf(context, view, book, app.emoji, () => app.settings.read("emojiSkinTone")),

@@ -23,7 +23,7 @@ import { answeredBy, threadRootOf } from "../events/event-kinds.ts";
 import type { RoomView } from "../events/room-view.ts";
 import type { CoreComposer } from "../interface.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
-import type { Outbox } from "../sending/outbox.ts";
+import type { Outbox, OutgoingMessage } from "../sending/outbox.ts";
 import {
   fileContent,
   type MessagePlace,
@@ -53,6 +53,8 @@ interface ComposerParts {
   readonly timeline: OpenTimeline;
   readonly acting: Acting;
   readonly outbox: Outbox;
+  /** Takes a message back that waits. */
+  readonly cancel: (message: Pick<OutgoingMessage, "roomId" | "transactionId">) => void;
   readonly drafts: Drafts;
   readonly typingNotice: TypingNotice;
   readonly completions: Completions;
@@ -148,7 +150,7 @@ export class Composer implements CoreComposer {
   }
 
   async cancel(itemId: ItemId): Promise<void> {
-    this.#parts.outbox.cancel(this.#held(itemId));
+    this.#parts.cancel({ roomId: this.#parts.view.roomId, transactionId: this.#held(itemId) });
   }
 
   async edit(itemId: ItemId, markdown: string): Promise<void> {

@@ -8,7 +8,7 @@ import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
-import { newTransactionId } from "../transaction-id.ts";
+import { newTransactionId, writtenAt } from "../transaction-id.ts";
 import { uploadFile } from "./file-upload.ts";
 import type { ItemIds } from "./item-ids.ts";
 import { STAGED } from "./left-words.ts";
@@ -213,13 +213,17 @@ export class Outbox {
     this.retry(transactionId);
   }
 
-  /** Takes a message away that was refused or waits, or whose file is still going up. */
-  cancel(transactionId: string): void {
+  /**
+   * Takes a message away that was refused or waits, or whose file is still going up. Gives whether the homeserver may have it
+   * all the same, or get it yet.
+   */
+  cancel(transactionId: string): boolean {
     const message = this.#messages.get(transactionId);
-    if (!message || !(isHeld(message) || isUploading(message))) return;
+    if (!message || !(isHeld(message) || isUploading(message))) return false;
     this.#drop([transactionId]);
     this.#tell(message.roomId);
     this.#hurry(message);
+    return message.state === "Sending" && !isUploading(message);
   }
 
   /** Goes on at once, as the reader said something of this message. Another one's upload goes on, too. */
@@ -338,7 +342,7 @@ export class Outbox {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
       const now = Date.now();
       if (now - tries.lookedAt > REMEMBERED_MS) {
-        if (await this.#hadArrived(message)) {
+        if ((await this.arrivedAs(message)) !== undefined) {
           this.#drop([transactionId]);
           this.#tell(roomId);
           return undefined;
@@ -377,17 +381,21 @@ export class Outbox {
   }
 
   /**
-   * Whether the homeserver took an old message, and only the answer was lost. The sync may have left it out, and sent again
-   * it would be there twice.
+   * The event that the homeserver has made of a message, where only its answer was lost. The sync may have left it out, and
+   * sent again it would be there twice.
    */
-  async #hadArrived({ roomId, transactionId, time }: OutgoingMessage): Promise<boolean> {
+  async arrivedAs({
+    roomId,
+    transactionId,
+  }: Pick<OutgoingMessage, "roomId" | "transactionId">): Promise<string | undefined> {
     const { homeserver, userId } = this.#context;
     const filter = JSON.stringify({ senders: [userId] });
     for (let from: string | undefined; ; ) {
       const { chunk, end } = await homeserver.messages(roomId, { dir: "b", limit: OWN_AT_ONCE, filter, from });
-      if (chunk.some(({ unsigned }) => unsigned?.transaction_id === transactionId)) return true;
-      const isPast = chunk.some((event) => event.origin_server_ts < time - CLOCKS_MS);
-      if (isPast || end === undefined || end === from) return false;
+      const arrived = chunk.find(({ unsigned }) => unsigned?.transaction_id === transactionId);
+      if (arrived) return arrived.event_id;
+      const isPast = chunk.some((event) => event.origin_server_ts < writtenAt(transactionId) - CLOCKS_MS);
+      if (isPast || end === undefined || end === from) return undefined;
       from = end;
     }
   }

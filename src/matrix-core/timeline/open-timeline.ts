@@ -169,8 +169,10 @@ export class OpenTimeline implements CoreTimeline {
   async deleteMessage(itemId: ItemId): Promise<void> {
     const { acting, outbox } = this.#parts;
     const outgoing = this.#outgoing(itemId);
-    if (outgoing && (outgoing.state === "Failed" || isUploading(outgoing)))
-      return outbox.cancel(outgoing.transactionId);
+    if (outgoing && (outgoing.state === "Failed" || isUploading(outgoing))) {
+      outbox.cancel(outgoing.transactionId);
+      return;
+    }
     // The file was there just before the reader had made up their mind.
     if (outgoing) await this.untilSent(itemId);
     await acting.delete(this.stored(itemId).event.event_id);

@@ -1,0 +1,43 @@
+import { pause } from "../pause.ts";
+import { openErrands } from "../rooms/errands.ts";
+import type { Outbox } from "../sending/outbox.ts";
+import type { SessionContext } from "../session/session-context.ts";
+
+/** How long the homeserver may yet be taking what it was sent last. */
+const LATE_LIMIT_MS = 30_000;
+
+interface Cancelled {
+  readonly roomId: string;
+  readonly transactionId: string;
+}
+
+/**
+ * Gives what cancels a message that waits. The homeserver may have taken it, and only its answer was lost: then everybody
+ * reads it, so it is deleted as soon as that is known.
+ */
+export function cancelling(
+  context: SessionContext,
+  outbox: Outbox,
+  remove: (roomId: string, eventId: string) => Promise<void>,
+): (message: Cancelled) => void {
+  const { rooms, events, changes } = context;
+  const errands = openErrands(context, "cancelled", async (message: Cancelled, errand) => {
+    errand.begin();
+    const { roomId, transactionId } = message;
+    const known = (): string | undefined => events.sentAs(rooms.numberOf(roomId) ?? 0, transactionId);
+    const told = async (): Promise<string | undefined> => {
+      const come = new AbortController();
+      const unfollow = changes.follow(() => {
+        if (known() !== undefined) come.abort();
+      });
+      await pause(LATE_LIMIT_MS, AbortSignal.any([errand.end, come.signal]));
+      unfollow();
+      return known();
+    };
+    const eventId = known() ?? (await outbox.arrivedAs(message)) ?? (await told());
+    if (eventId !== undefined) await remove(roomId, eventId);
+  });
+  return (message) => {
+    if (outbox.cancel(message.transactionId)) errands.run(message).catch(() => undefined);
+  };
+}
