@@ -3,7 +3,8 @@ import type { ResumeWay } from "../../shared/core-port/account.ts";
 import type { OwnDevice, SignOutRoute } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { LATEST_MS, readList } from "../event-reader.ts";
-import { number, record, text } from "../matrix-event.ts";
+import { type Content, number, record, text } from "../matrix-event.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { givenName } from "../text/given-name.ts";
 import type { CryptoLink } from "./crypto-link.ts";
@@ -21,13 +22,22 @@ export function readDevice(value: unknown): Pick<OwnDevice, "id" | "name" | "las
 
 /** The reader's devices: listing, naming and signing them out. */
 export function deviceOperations({ homeserver, userId, deviceId }: SessionContext, link: CryptoLink, way: ResumeWay) {
+  const known = async () => readList((await homeserver.devices()).devices, readDevice);
+  const signOut = (device: string, auth?: Content): Promise<unknown> =>
+    homeserver.deleteDevices([device], auth).catch(async (error: unknown) => {
+      // It may be done all the same, and only the answer was lost.
+      const mayBeDone = error instanceof HomeserverError && error.mayBeDone;
+      const left = mayBeDone ? await known().catch(() => undefined) : undefined;
+      if (!left || left.some(({ id }) => id === device)) throw error;
+    });
+
   return {
     async devices(): Promise<readonly OwnDevice[]> {
-      const [{ devices }, verified] = await Promise.all([
-        homeserver.devices(),
+      const [devices, verified] = await Promise.all([
+        known(),
         link.crypto().then((crypto) => verifiedDevices(crypto, userId)),
       ]);
-      return readList(devices, readDevice).map((device) => ({
+      return devices.map((device) => ({
         ...device,
         isVerified: verified.has(device.id),
         isThisDevice: device.id === deviceId,
@@ -49,13 +59,11 @@ export function deviceOperations({ homeserver, userId, deviceId }: SessionContex
     },
     async signOutDevice(device: string, password?: string): Promise<void> {
       try {
-        await homeserver.deleteDevices([device]);
+        await signOut(device);
       } catch (error) {
         const approval = approvalOf(error);
         if (approval?.kind !== "Password") throw error;
-        await withPassword(userId, password ?? "", approval.session, (auth) =>
-          homeserver.deleteDevices([device], auth),
-        );
+        await withPassword(userId, password ?? "", approval.session, (auth) => signOut(device, auth));
       }
     },
   };
