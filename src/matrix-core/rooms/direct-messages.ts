@@ -65,6 +65,14 @@ export function directMessageOperations(
 ) {
   const { homeserver, rooms, turns, userId: ownId } = context;
   const opening = new Map<string, Promise<string>>();
+  /** A group's picture until the group is made: the reader's next try is to be the same group, and not another one. */
+  let uploaded: { readonly bytes: Uint8Array; readonly url: string } | undefined;
+  const uploadOnce = async ({ bytes }: NewPicture): Promise<string> => {
+    if (!uploaded || Buffer.compare(uploaded.bytes, bytes) !== 0) {
+      uploaded = { bytes, url: await uploadAvatar(homeserver, bytes) };
+    }
+    return uploaded.url;
+  };
 
   const setClosed = ({ summary: { roomId } }: RoomEntry, content: Content): Promise<void> => {
     const write = (): Promise<void> =>
@@ -158,12 +166,14 @@ export function directMessageOperations(
     /** Makes it with as many as can be invited. Fails where nobody can. */
     async createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<NewGroup> {
       const people = [...new Set(userIds)].filter((userId) => userId !== ownId);
-      const url = picture && (await uploadAvatar(homeserver, picture.bytes));
+      const url = picture && (await uploadOnce(picture));
       const avatar = url === undefined ? [] : [{ type: "m.room.avatar", state_key: "", content: { url } }];
-      return create(people, {
+      const group = await create(people, {
         ...(name.trim() === "" ? {} : { name: name.trim() }),
         initial_state: [ENCRYPTED, ...avatar],
       });
+      uploaded = undefined;
+      return group;
     },
 
     /** Adds as many as can be added; those who can't are answered with the reason. Fails without a homeserver. */

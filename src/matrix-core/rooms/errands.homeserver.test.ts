@@ -3,9 +3,10 @@ import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type Registration, TestAccount } from "../../testing/homeserver.ts";
 import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { colourPicture } from "../../testing/pictures.ts";
 import { latest, type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
-import { notedErrands } from "./errands.ts";
+import { errandsDone } from "./errands.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
 
@@ -44,9 +45,7 @@ async function nextRun({ proxy, kim, reader }: Awaited<ReturnType<typeof readerB
   proxy.intercept(undefined);
   const next = plainReader(kim, reader.context.folder);
   await next.sync();
-  const isUnfinished = (): boolean =>
-    ["invitations", "revocations", "rooms"].some((name) => notedErrands(next.context.own, name).length > 0);
-  await until(isUnfinished, (is) => !is);
+  await errandsDone(next.context.own, 30_000);
   return next;
 }
 const treeOf = (reader: PlainReader, space: string) => latest<SpaceTree>((take) => reader.followSpace(space, take));
@@ -102,6 +101,122 @@ test("a room that was made although the reader heard of a failure is taken for t
   proxy.connect();
   await until(reader.rail, (rail) => rail?.spaces.length === 1);
   expect(await joined(kim)).toBe(1);
+});
+
+test("whoever asks again for a group that was made, though its answer was lost, gets that one", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const bytes = await colourPicture(64, 64, "#287");
+  const make = () => reader.createGroup([ada.userId], "Trip", { bytes, mimeType: "image/png" });
+  proxy.intercept((_, path) => (path.endsWith("/createRoom") ? "Lost" : path.endsWith("/sync") ? "Held" : undefined));
+  await expect(make()).rejects.toMatchObject({ kind: "Network" });
+  proxy.intercept(undefined);
+  proxy.disconnect();
+  proxy.connect();
+  await make();
+  await errandsDone(reader.context.own, 30_000);
+  expect(await joined(kim)).toBe(1);
+});
+
+const placesOf = async (kim: TestAccount, channel: string, places: readonly string[]): Promise<readonly boolean[]> =>
+  Promise.all(
+    places.map(async (place) => {
+      const path = `/rooms/${encodeURIComponent(place)}/state/m.space.child/${encodeURIComponent(channel)}`;
+      return "via" in (await kim.call<object>("GET", path).catch(() => ({})));
+    }),
+  );
+interface Club {
+  readonly reader: PlainReader;
+  readonly space: string;
+  readonly games: string;
+  readonly chess: string;
+}
+const inSpace = ({ space }: Club): RegExp => new RegExp(`PUT .*${space}/state/m\\.space\\.child`);
+
+test.each<[string, "Refused" | "Held", (club: Club) => RegExp, (club: Club) => Promise<void>, number, boolean[]]>(
+  (["Refused", "Held"] as const).flatMap((how) => [
+    [
+      "moved",
+      how,
+      inSpace,
+      ({ reader, space, games, chess }) => reader.moveChannel(chess, space, games),
+      3,
+      [false, true],
+    ],
+    ["deleted", how, inSpace, ({ reader, chess }) => reader.deleteChannel(chess), 2, [false, false]],
+    ["left", how, ({ space }) => new RegExp(`${space}/leave`), ({ reader, space }) => reader.leaveSpace(space), 0, []],
+  ]),
+)("a channel is %s whole where a later request is %s", async (_, how, request, act, left, places) => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const space = await reader.createSpace("Club", "");
+  const games = await reader.createCategory(space, "Games");
+  const chess = await reader.createChannel(space, "chess", "SpaceMembers");
+  for (const room of [space, chess]) await ada.join(room);
+  const club = { reader, space, games, chess };
+  const failed = failFirst(proxy, request(club), how);
+  const acting = act(club);
+  if (how === "Refused") await acting;
+  else {
+    acting.catch(() => undefined);
+    await failed;
+    await reader.close();
+    await nextRun(run);
+  }
+  expect(await joined(kim)).toBe(left);
+  if (left > 0) expect(await placesOf(kim, chess, [space, games])).toEqual(places);
+});
+
+test("whoever comes back to a space while its homeserver can't let them go stays there", async () => {
+  const { proxy, kim, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  await reader.createChannel(space, "chess", "SpaceMembers");
+  const isOfSpace = (path: string): boolean => decodeURIComponent(path).endsWith(`${space}/leave`);
+  proxy.intercept((_, path) => (isOfSpace(path) ? { status: 502, body: "bad gateway" } : undefined));
+  const leaving = reader.leaveSpace(space);
+  leaving.catch(() => undefined);
+  await vi.waitFor(() => expect(proxy.requests.filter(isOfSpace)).not.toEqual([]), 10_000);
+  await reader.joinRoom(space);
+  proxy.intercept(undefined);
+  await expect(leaving).rejects.toMatchObject({ kind: "Failed" });
+  await errandsDone(reader.context.own, 10_000);
+  expect(await joined(kim)).toBe(1);
+  expect(reader.rail()?.spaces).toHaveLength(1);
+});
+
+test("a conversation that the app's end accepts without an answer stands among the conversations", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const roomId = await ada.createRoom({ invite: [kim], direct: true });
+  await until(reader.list("invitations").names, (names) => names.length === 1);
+  proxy.intercept((_, path) => (path.includes("/join/") ? "Lost" : path.endsWith("/sync") ? "Held" : undefined));
+  proxy.disconnect();
+  proxy.connect();
+  reader.acceptInvitation(roomId).catch(() => undefined);
+  await vi.waitFor(async () => expect(await joined(kim)).toBe(1), 10_000);
+  await reader.close();
+  const next = await nextRun(run);
+  await until(next.list("directMessages").rows, (rows) => rows[0]?.partnerId === ada.userId);
+});
+
+test("what the reader leaves, declines or takes away is gone although the answer is lost", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const attic = await reader.createRoom("attic", "");
+  const club = await ada.createRoom({ name: "club", invite: [kim] });
+  await until(reader.list("invitations").names, (names) => names.length === 1);
+  await reader.setRoomPinned(attic, true);
+  await reader.muteUntil(attic);
+  const acts = [
+    [/DELETE .*\/tags\//, () => reader.setRoomPinned(attic, false)],
+    [/DELETE .*\/pushrules\//, () => reader.unmute(attic)],
+    [/\/leave$/, () => reader.declineInvitation(club)],
+    [/\/leave$/, () => reader.leaveRoom(attic)],
+  ] as const;
+  for (const [request, act] of acts) {
+    const lost = failFirst(proxy, request, "Lost");
+    await act();
+    await lost;
+  }
+  expect(await joined(kim)).toBe(0);
 });
 
 test("a channel whose place in its space was not written comes there by itself, also over a restart", async () => {

@@ -8,12 +8,14 @@ import type { SessionContext } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
 import type { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
+import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/errands");
 
 const LONGEST_WAIT_MS = 5 * 60_000;
 const MOST_TRIES = 100;
 const LOOK_MS = 50;
+const LATE_LIMIT_MS = 60_000;
 
 /** What takes several requests, as it is noted on the disk. */
 interface Noted<Ask> {
@@ -32,6 +34,8 @@ interface Noted<Ask> {
 export interface Errand extends Pick<Noted<never>, "id" | "isBegun" | "isLeft"> {
   /** The app's end broke it off: nobody knows what of it was done, and what others have undone since. */
   readonly isBrokenOff: boolean;
+  /** It is asked for again after a failure that may not have been one, which the next sync would tell. */
+  readonly isAgain: boolean;
   /** Says that some of it stands on the homeserver. */
   begin(): void;
   /** Its requests. Those that nobody waits for let the reader's go first. */
@@ -87,11 +91,12 @@ export function openErrands<Ask extends object, Result>(
   };
 
   /** `begin` is the moment from which it may go out; none for what the reader waits for. */
-  const start = (noted: Noted<Ask>, begin?: Promise<void>): Promise<Result> => {
+  const start = (noted: Noted<Ask>, begin?: Promise<void>, isAgain = false): Promise<Result> => {
     const ending = new AbortController();
     const errand: Running<Ask, Result> & { isBegun: boolean; failures: number } = {
       ...noted,
       isBrokenOff: begin === synced,
+      isAgain,
       begin() {
         if (errand.isBegun) return;
         errand.isBegun = true;
@@ -147,7 +152,8 @@ export function openErrands<Ask extends object, Result>(
       const before = running.get(JSON.stringify(ask));
       if (before && !before.isLeft) return before.outcome;
       before?.drop();
-      return start({ id: before?.id ?? randomUUID(), ask, isBegun: false, isLeft: false, failures: 0 });
+      const noted = { id: before?.id ?? randomUUID(), ask, isBegun: false, isLeft: false, failures: 0 };
+      return start(noted, undefined, before !== undefined);
     },
     async drop(isUnwanted) {
       const unwanted = [...running.values()].filter(({ ask }) => isUnwanted(ask));
@@ -158,6 +164,22 @@ export function openErrands<Ask extends object, Result>(
       await Promise.allSettled(unwanted.map(({ outcome }) => outcome));
     },
   };
+}
+
+/**
+ * For an errand whose asker was told of a failure: whether it was begun all the same. Once the homeserver answers again, so
+ * does the sync, which tells.
+ */
+export async function cameAbout(
+  { homeserver }: Errand,
+  book: Pick<RoomBook, "waitFor">,
+  isThere: () => boolean,
+): Promise<boolean> {
+  if (!isThere()) {
+    await homeserver.versions();
+    await book.waitFor(isThere, LATE_LIMIT_MS);
+  }
+  return isThere();
 }
 
 const keptAs = (name: string): string => `errands/${name}`;

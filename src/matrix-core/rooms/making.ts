@@ -6,7 +6,7 @@ import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { type Errand, openErrands } from "./errands.ts";
+import { cameAbout, type Errand, openErrands } from "./errands.ts";
 import type { Invitations } from "./invitations.ts";
 import type { Arrivals } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -17,9 +17,8 @@ const POWER_LEVELS = "m.room.power_levels";
 const CHILD = "m.space.child";
 /** In a room's first event: the errand that it was made for, by which it is found again after a lost answer. */
 const MADE_FOR = "io.talvero.made_for";
-/** How long a room whose answer was lost is looked for while the reader waits, and how long afterwards. */
+/** How long a room whose answer was lost is looked for while the reader waits. */
 const LOST_LIMIT_MS = 5000;
-const LATE_LIMIT_MS = 60_000;
 
 /** A room as it is asked for. */
 export interface Making {
@@ -107,13 +106,8 @@ export function openMaking(
       }
     };
     // The homeserver may be at it yet.
-    if (errand.isBrokenOff) await arrivals.until(isThere, LOST_LIMIT_MS);
-    if (errand.isLeft && !isThere()) {
-      // Once the homeserver answers again, so does the sync.
-      await errand.homeserver.versions();
-      await arrivals.until(isThere, LATE_LIMIT_MS);
-      if (!isThere()) return undefined;
-    }
+    if (errand.isBrokenOff || errand.isAgain) await arrivals.until(isThere, LOST_LIMIT_MS);
+    if (errand.isLeft && !(await cameAbout(errand, book, isThere))) return undefined;
     const roomId = madeFor(errand) ?? (await create());
     answered.set(errand.id, roomId);
     errand.begin();

@@ -1,12 +1,15 @@
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
+import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { LEFT_WITH_SPACES } from "./channel-joins.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
+import { notedErrands, openErrands } from "./errands.ts";
 import { serverOf, serversOf } from "./links.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -21,15 +24,24 @@ const DEPARTURE_LIMIT_MS = 5000;
 const FIRST_CHANNEL_LIMIT_MS = 3000;
 const SPACE_LIMIT_MS = 3000;
 const LEFT_AT_ONCE = 5;
-/** The spaces that the reader is leaving. A large one takes a slow homeserver minutes. */
-const SPACES_LEFT = "rooms/spaces-left";
+const LEAVINGS = "leavings";
 
-/** After a join that was not answered the reader may be in the room soon, and later where they have waited for long. */
+/** What was not answered may be done soon, and later where the reader has waited for long. */
 const UNANSWERED_LIMIT_MS = 5000;
+
+/** A space that the reader leaves, with the rooms that go with it. A large one takes a slow homeserver minutes. */
+interface Leaving {
+  readonly spaceId: string;
+  readonly roomIds: readonly string[];
+}
 
 export interface Arrivals {
   /** Joins a room and gives its id. Where no answer comes, its arrival by the sync is one. */
   join(idOrAlias: string, via: readonly string[]): Promise<string>;
+  /** Hears of each room that the reader joins so. */
+  follow(listener: (roomId: string) => void): void;
+  /** For a request that has failed: fails too, unless it was done all the same, as the sync tells where no answer came. */
+  unlessDone(error: unknown, tookMs: number, isDone: () => boolean): Promise<void>;
   /** Completes once the lists have it so. What never comes is not waited for for ever. */
   until(isThere: () => boolean, limitMs?: number): Promise<void>;
   /** Completes once the lists know the room as joined. */
@@ -43,6 +55,7 @@ export interface Arrivals {
 /** Holds back the answers of operations that end in a room until the lists know it. */
 export function watchArrivals({ homeserver, network }: SessionContext, book: RoomBook): Arrivals {
   const expected = new Map<string, Promise<void>>();
+  const joined = new Listeners<[string]>();
   const until = (isThere: () => boolean, limitMs = ARRIVAL_LIMIT_MS): Promise<void> => book.waitFor(isThere, limitMs);
   const isJoined = (roomId: string): boolean => book.entries.get(roomId)?.membership === "join";
   const arrived = (roomId: string): Promise<void> => {
@@ -59,20 +72,31 @@ export function watchArrivals({ homeserver, network }: SessionContext, book: Roo
     const space = book.spaceOf(spaceId);
     return !space?.children.some((child) => child.isSuggested) || roomsOfSpace(book, space).length > 0;
   };
+  const mayBeDone = (error: unknown): boolean => isUnanswered(error) && !network.isOut;
+  const unlessDone: Arrivals["unlessDone"] = async (error, tookMs, isDone) => {
+    if (mayBeDone(error)) await until(isDone, Math.max(UNANSWERED_LIMIT_MS, 2 * tookMs));
+    if (!isDone()) throw error;
+  };
+  const join: Arrivals["join"] = async (idOrAlias, via) => {
+    const began = performance.now();
+    try {
+      return (await homeserver.joinRoom(idOrAlias, via)).room_id;
+    } catch (error) {
+      if (!mayBeDone(error)) throw error;
+      const tookMs = performance.now() - began;
+      const roomId = idOrAlias.startsWith("#") ? await homeserver.resolveAlias(idOrAlias) : idOrAlias;
+      await unlessDone(error, tookMs, () => isJoined(roomId));
+      return roomId;
+    }
+  };
   return {
     async join(idOrAlias, via) {
-      const began = performance.now();
-      try {
-        return (await homeserver.joinRoom(idOrAlias, via)).room_id;
-      } catch (error) {
-        if (!isUnanswered(error) || network.isOut) throw error;
-        const tookMs = performance.now() - began;
-        const roomId = idOrAlias.startsWith("#") ? await homeserver.resolveAlias(idOrAlias) : idOrAlias;
-        await until(() => isJoined(roomId), Math.max(UNANSWERED_LIMIT_MS, 2 * tookMs));
-        if (!isJoined(roomId)) throw error;
-        return roomId;
-      }
+      const roomId = await join(idOrAlias, via);
+      joined.tell(roomId);
+      return roomId;
     },
+    follow: (listener) => void joined.add(listener),
+    unlessDone,
     until,
     arrived,
     async welcomed(roomId) {
@@ -93,7 +117,7 @@ export function membershipOperations(
   arrivals: Arrivals,
   markDirect: MarkDirect,
 ) {
-  const { homeserver, rooms, serverName, userId, turns, synced, closing } = context;
+  const { homeserver, own, rooms, serverName, userId, turns } = context;
 
   /** Whoever leaves a channel and joins it again is in it then, however slow the homeserver is. */
   const inTurn = (roomId: string, work: () => Promise<void>): Promise<void> => turns.run(`member of ${roomId}`, work);
@@ -103,34 +127,22 @@ export function membershipOperations(
   };
 
   const isIn = (roomId: string): boolean => ["join", "invite"].includes(rooms.room(roomId)?.membership ?? "leave");
+  const leaveNow = async ({ leaveRoom }: Pick<Homeserver, "leaveRoom">, roomId: string): Promise<void> => {
+    if (!isIn(roomId)) return;
+    const began = performance.now();
+    // Whoever was put out while they were asked has what they want.
+    await leaveRoom(roomId).catch((error: unknown) =>
+      arrivals.unlessDone(error, performance.now() - began, () => !isIn(roomId)),
+    );
+  };
   /** Leaves a room, or declines the invitation to it. No list has it from the first moment on. */
   const leave = (roomId: string): Promise<void> =>
     book.whileLeaving([roomId], () =>
       inTurn(roomId, async () => {
-        await homeserver.leaveRoom(roomId).catch((error: unknown) => {
-          // Whoever was put out while they were asked has what they want.
-          const isOut = !isIn(roomId) && error instanceof HomeserverError && error.kind === "Forbidden";
-          if (!isOut) throw error;
-        });
+        await leaveNow(homeserver, roomId);
         await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
       }),
     );
-
-  /** Leaves what goes with a space. What can't be left stays on its own, and holds up nothing. */
-  const leaveAll = async (spaceId: string, roomIds: readonly string[]): Promise<void> => {
-    const someAtOnce = atOnce(LEFT_AT_ONCE);
-    const leaveOne = async (roomId: string): Promise<void> => {
-      try {
-        await homeserver.leaveRoom(roomId);
-      } catch (error) {
-        log.warn("a room of a space could not be left", { spaceId, roomId, error });
-        if (error instanceof HomeserverError && error.mayPass) throw error;
-      }
-    };
-    const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
-    const failure = outcomes.find((outcome) => outcome.status === "rejected");
-    if (failure) throw failure.reason;
-  };
 
   /** Whether a room says itself that it belongs to one of these spaces. */
   const namesOneOf = (spaceIds: ReadonlySet<string>, { number }: RoomEntry): boolean => {
@@ -161,39 +173,46 @@ export function membershipOperations(
     return [...channels.filter((room) => !room.summary.isPrivate || namesOneOf(places, room)), ...joined];
   };
 
+  /** The rooms first, then the space. What can't be left stays on its own, and holds up nothing. */
+  const leavings = openErrands(context, LEAVINGS, async ({ spaceId, roomIds }: Leaving, errand) => {
+    // Whoever was told of a failure is still in all of it.
+    if (errand.isLeft) return;
+    rooms.keep(LEFT_WITH_SPACES, [
+      ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...roomIds]),
+    ]);
+    const someAtOnce = atOnce(LEFT_AT_ONCE);
+    const leaveOne = async (roomId: string): Promise<void> => {
+      errand.end.throwIfAborted();
+      try {
+        await leaveNow(errand.homeserver, roomId);
+        errand.begin();
+      } catch (error) {
+        log.warn("a room of a space could not be left", { spaceId, roomId, error });
+        if (error instanceof HomeserverError && error.mayPass) throw error;
+      }
+    };
+    const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
+    const failure = outcomes.find((outcome) => outcome.status === "rejected");
+    if (failure) throw failure.reason;
+    await leave(spaceId);
+  });
+  const leaveAll = (leaving: Leaving): Promise<void> =>
+    book.whileLeaving([leaving.spaceId, ...leaving.roomIds], () => leavings.run(leaving));
+  for (const { ask, isLeft } of notedErrands<Leaving>(own, LEAVINGS)) {
+    if (isLeft) continue;
+    leaveAll(ask).catch((error: unknown) => log.warn("a space could not be left for good", { ...ask, error }));
+  }
+  // Whoever comes back while that waits for the homeserver stays.
+  arrivals.follow((roomId) => void leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId)));
+
   /** Leaves every channel of the space, but those that another space of the reader's lists too, then the space. */
-  const leaveSpace = async (spaceId: string, begin = Promise.resolve()): Promise<void> => {
+  const leaveSpace = (spaceId: string): Promise<void> => {
     const mapped = book.spaceOf(spaceId);
     const others = book.spaces.filter((space) => space !== mapped);
     const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)));
     const parts = mapped ? partsOf(mapped) : [];
-    const left = parts.filter((room) => !kept.has(room)).map((room) => room.summary.roomId);
-    const unfinished = (): readonly string[] => rooms.kept<readonly string[]>(SPACES_LEFT) ?? [];
-    rooms.keep(SPACES_LEFT, [...new Set([...unfinished(), spaceId])]);
-    try {
-      await book.whileLeaving([spaceId, ...left], async () => {
-        await begin;
-        rooms.keep(LEFT_WITH_SPACES, [
-          ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...left]),
-        ]);
-        await leaveAll(spaceId, left);
-        await leave(spaceId);
-      });
-    } finally {
-      // The next start goes on with what the app's end broke off.
-      if (!closing.aborted) {
-        rooms.keep(
-          SPACES_LEFT,
-          unfinished().filter((id) => id !== spaceId),
-        );
-      }
-    }
+    return leaveAll({ spaceId, roomIds: parts.filter((room) => !kept.has(room)).map((room) => room.summary.roomId) });
   };
-  for (const spaceId of rooms.kept<readonly string[]>(SPACES_LEFT) ?? []) {
-    leaveSpace(spaceId, synced).catch((error: unknown) =>
-      log.warn("a space could not be left for good", { spaceId, error }),
-    );
-  }
 
   /** Whoever is invited to a channel is invited to its space with it. They answer once, and come to both. */
   const joinSpaceOf = async (roomId: string, inviter: string): Promise<void> => {
@@ -232,15 +251,15 @@ export function membershipOperations(
       const invitation = rooms.memberIn(roomId, userId)?.event;
       // The inviter's server is the one that surely knows the room.
       const via = invitation ? [serverOf(invitation.sender)] : [];
+      // Noted before the answer: without its mark the conversation would stand among the rooms, on all devices.
+      const marked = invitation?.content.is_direct === true && markDirect(roomId, [invitation.sender]);
       await arrivals.join(roomId, via);
-      const welcomed = arrivals.welcomed(roomId);
-      if (invitation?.content.is_direct === true) await markDirect(roomId, [invitation.sender]);
-      await welcomed;
+      await Promise.all([arrivals.welcomed(roomId), marked]);
       if (invitation) await joinSpaceOf(roomId, invitation.sender);
     },
 
     declineInvitation: leave,
     leaveRoom: leave,
-    leaveSpace: (spaceId: string): Promise<void> => leaveSpace(spaceId),
+    leaveSpace,
   };
 }

@@ -11,6 +11,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
+import { type Errand, openErrands } from "./errands.ts";
 import { isInside } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
 import type { membershipOperations } from "./membership.ts";
@@ -74,7 +75,7 @@ export function roomSettingsOperations(
   };
 
   /** Puts out everybody else whom the homeserver has in the room now. */
-  const removeOthers = async (roomId: string): Promise<void> => {
+  const removeOthers = async (roomId: string, errand: Errand): Promise<void> => {
     const members = (await homeserver.members(roomId)).filter(({ content }) => isInside(content.membership));
     for (const { state_key: userId = ownId } of members) {
       if (userId === ownId) continue;
@@ -83,12 +84,13 @@ export function roomSettingsOperations(
         const { membership } = await homeserver.stateContent(roomId, "m.room.member", userId);
         if (isInside(membership)) throw error;
       });
+      errand.begin();
     }
   };
 
   /** What ends a channel once nobody else is in it, in the order in which a failure leaves the least behind. */
-  const deletionSteps = (roomId: string): readonly DeletionStep[] => {
-    const { number } = entryOf(roomId);
+  const deletionSteps = (roomId: string, errand: Errand): readonly DeletionStep[] => {
+    const number = rooms.ensure(roomId);
     const alias = "m.room.canonical_alias";
     return [
       [
@@ -116,10 +118,21 @@ export function roomSettingsOperations(
       ],
       ["JoinRule", () => writeState(context, roomId, JOIN_RULES, "", { join_rule: "invite" })],
       // Some may have come back before the channel was closed.
-      ["Members", () => removeOthers(roomId)],
+      ["Members", () => removeOthers(roomId, errand)],
       ["Leave", () => leaveRoom(roomId)],
     ];
   };
+  const deletions = openErrands(context, "deletions", async ({ roomId }: { readonly roomId: string }, errand) => {
+    if (errand.isLeft || rooms.room(roomId)?.membership !== "join") return;
+    await runStep(["Members", () => removeOthers(roomId, errand)]);
+    // It leaves its space first, and is to stand nowhere else meanwhile.
+    await book.whileLeaving([roomId], async () => {
+      for (const step of deletionSteps(roomId, errand)) {
+        await runStep(step);
+        errand.begin();
+      }
+    });
+  });
 
   return {
     async roomSettings(roomId: string): Promise<RoomSettings> {
@@ -187,12 +200,8 @@ export function roomSettingsOperations(
       return rooms.memberIds(number, "join", "invite").every(isBelow);
     },
     async deleteChannel(roomId: string): Promise<void> {
-      const steps = deletionSteps(roomId);
-      await runStep(["Members", () => removeOthers(roomId)]);
-      // It leaves its space first, and is to stand nowhere else meanwhile.
-      await book.whileLeaving([roomId], async () => {
-        for (const step of steps) await runStep(step);
-      });
+      entryOf(roomId);
+      await deletions.run({ roomId });
     },
   };
 }
@@ -203,8 +212,10 @@ async function runStep([step, run]: DeletionStep): Promise<void> {
   try {
     await run();
   } catch (error) {
-    const kind = error instanceof HomeserverError ? error.kind : "Failed";
-    throw new CoreError({ kind, message: `DeleteChannelFailed: ${step}: ${reasonOf(error)}` });
+    const message = `DeleteChannelFailed: ${step}: ${reasonOf(error)}`;
+    if (!(error instanceof HomeserverError)) throw new CoreError({ kind: "Failed", message });
+    const { kind, code, retryAfterMs } = error;
+    throw new HomeserverError(present({ kind, message, code, retryAfterMs }));
   }
 }
 

@@ -68,8 +68,8 @@ interface UploadOptions {
 /** Messages are short. One whose answer was lost can be sent again under its transaction id. */
 const SEND_LIMIT_MS = 20_000;
 
-/** What was put longer ago is not put again. */
-const PUT_AGAIN_MS = 2 * 60_000;
+/** What was sent longer ago is not sent again. */
+const SENT_AGAIN_MS = 2 * 60_000;
 
 const CLIENT_V1 = "/_matrix/client/v1";
 const MEDIA = `${CLIENT_V1}/media`;
@@ -115,18 +115,19 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
   const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> =>
     readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
   /**
-   * What is put in a place twice stands there once. So it is sent again where only the answer may have been lost, but not
-   * after a sleep: another device may have changed the same since.
+   * What is put in a place twice stands there once, and what is taken from it twice is gone. So it is sent again where only
+   * the answer may have been lost, but not after a sleep: another device may have changed the same since.
    */
-  const putOnce = (path: string, options: RequestOptions): Promise<unknown> => {
+  const once = (method: "PUT" | "DELETE", path: string, options: RequestOptions = {}): Promise<unknown> => {
     const began = Date.now();
-    const putAgain = whereRefused(["Network"], () => request("PUT", path, { ...options, timeoutMs: SEND_LIMIT_MS }));
-    return request("PUT", path, options).catch((error: unknown) => {
-      if (Date.now() - began > PUT_AGAIN_MS) throw error;
-      return putAgain(error);
+    const again = whereRefused(["Network"], () => request(method, path, { ...options, timeoutMs: SEND_LIMIT_MS }));
+    return request(method, path, options).catch((error: unknown) => {
+      if (Date.now() - began > SENT_AGAIN_MS) throw error;
+      return again(error);
     });
   };
-  const put = (path: string, body: object) => putOnce(path, { body });
+  const put = (path: string, body: object) => once("PUT", path, { body });
+  const remove = (path: string) => once("DELETE", path);
   const post = (path: string, body: object = {}) => request("POST", path, { body });
 
   let hasOlderMedia = false;
@@ -187,7 +188,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
       post(path`/rooms/${roomId}/ban`, { user_id: person, reason }),
     unban: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/unban`, { user_id: person, reason }),
-    deleteAlias: (alias: string) => request("DELETE", path`/directory/room/${alias}`),
+    deleteAlias: (alias: string) => remove(path`/directory/room/${alias}`),
     localAliases: (roomId: string) => get(path`/rooms/${roomId}/aliases`),
     directoryVisibility: async (roomId: string) => text((await get(path`/directory/list/room/${roomId}`)).visibility),
     setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
@@ -229,7 +230,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     },
 
     // Writing
-    send: async (...event: Written) => readWritten(await putOnce(...sending(...event))),
+    send: async (...event: Written) => readWritten(await once("PUT", ...sending(...event))),
     /** For the outbox, which tries again by itself and tells the reader why a message waits. */
     sendNow: async (...event: Written) => {
       const [path, options] = sending(...event);
@@ -253,12 +254,12 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
       put(path`/user/${userId}/rooms/${roomId}/account_data/${type}`, content),
     setTag: (roomId: string, tag: string, content: object) =>
       put(path`/user/${userId}/rooms/${roomId}/tags/${tag}`, content),
-    deleteTag: (roomId: string, tag: string) => request("DELETE", path`/user/${userId}/rooms/${roomId}/tags/${tag}`),
+    deleteTag: (roomId: string, tag: string) => remove(path`/user/${userId}/rooms/${roomId}/tags/${tag}`),
 
     // People
     profile: (person: string) => get(path`/profile/${person}`),
     setProfileField: (field: string, value: unknown) => put(path`/profile/${userId}/${field}`, { [field]: value }),
-    deleteProfileField: (field: string) => request("DELETE", path`/profile/${userId}/${field}`),
+    deleteProfileField: (field: string) => remove(path`/profile/${userId}/${field}`),
     presence: (person: string) => get(path`/presence/${person}/status`),
     /** Its caller repeats it, and the reader, whose word counts already, is told of no wait. */
     setPresence: (presence: Presence, statusText?: string) =>
@@ -272,7 +273,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
 
     // Alerts
     setPushRule: (kind: string, ruleId: string, body: object) => put(path`/pushrules/global/${kind}/${ruleId}`, body),
-    deletePushRule: (kind: string, ruleId: string) => request("DELETE", path`/pushrules/global/${kind}/${ruleId}`),
+    deletePushRule: (kind: string, ruleId: string) => remove(path`/pushrules/global/${kind}/${ruleId}`),
     notifications: async (query: Page & { only: string }) => readNotifications(await get("/notifications", query)),
 
     // Media; `address` is what follows "mxc://"
