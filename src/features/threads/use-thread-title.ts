@@ -9,8 +9,9 @@ const logger = new Logger("features/threads/use-thread-title");
 
 const UNTITLED_THREAD = "Thread";
 
-/** A thread is named by the text of the message that it hangs on. */
-export const threadTitle = ({ preview }: Pick<MessageLine, "preview">): string => preview || UNTITLED_THREAD;
+/** A thread is named by the text of the message that it hangs on, or by its file. */
+export const threadTitle = ({ preview, media }: Pick<MessageLine, "preview" | "media">): string =>
+  preview || media?.filename || UNTITLED_THREAD;
 
 async function readRoot(
   core: Pick<Core, "threadRoot">,

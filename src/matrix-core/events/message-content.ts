@@ -1,11 +1,11 @@
-import type { MessageLine } from "../../shared/core-port/messages.ts";
+import type { MessageLine, TextRun } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { Content } from "../matrix-event.ts";
 import { record, text } from "../matrix-event.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 import { LINE_LENGTH } from "../text/drawable.ts";
 import { type MessageText, messageText } from "../text/message-text.ts";
-import { previewOfBlocks } from "../text/runs.ts";
+import { firstLineOf, previewOfBlocks, run } from "../text/runs.ts";
 import { isRedacted, POLL_START, threadRootOf } from "./event-kinds.ts";
 import { captionOf, mediaOf } from "./media-info.ts";
 import { questionOf } from "./poll-content.ts";
@@ -45,6 +45,13 @@ export function currentContent(stored: StoredEvent, events: Pick<EventStore, "re
   };
 }
 
+const TEXT_TYPES = new Set<unknown>(["m.text", "m.emote", "m.notice"]);
+/** What shows nothing: blanks, and signs without a look of their own. */
+const BLANKS = /^[\s\p{Default_Ignorable_Code_Point}\u2800]*$/u;
+
+export const isBlank = (text: string): boolean => BLANKS.test(text);
+export const isTextMessage = ({ msgtype }: Content): boolean => TEXT_TYPES.has(msgtype);
+
 const NO_TEXT: MessageText = { body: "", blocks: [], link: undefined, isCut: false };
 
 /** The text of a message, or the one that goes with its file; all of it, unless only so much is wanted. */
@@ -61,6 +68,16 @@ export function textOf(type: string, content: Content, nameOf: RoomView["nameOf"
   return caption === "" ? NO_TEXT : messageText(content, nameOf, { body: caption, room });
 }
 
+/** What stands for the text of a message of which there is nothing to see. A deleted one has words of its own. */
+export function standInOf(stored: StoredEvent, content: Content, { body, blocks }: MessageText): string | undefined {
+  const { type } = stored.event;
+  if (isRedacted(stored)) return undefined;
+  if (stored.locked !== undefined) return "Encrypted message";
+  const words = [body, ...blocks.flatMap(({ runs }) => runs.map(({ text }) => text))];
+  if (POLL_START.includes(type) || mediaOf(type, content) !== undefined || !words.every(isBlank)) return undefined;
+  return isTextMessage(content) ? "Empty message" : "Unsupported message";
+}
+
 export const onOneLine = ({ blocks, body }: MessageText): string =>
   blocks.length > 0 ? previewOfBlocks(blocks) : body.replace(/\s+/g, " ").trim();
 
@@ -68,14 +85,22 @@ export const onOneLine = ({ blocks, body }: MessageText): string =>
 export function messageLineOf(stored: StoredEvent, view: RoomView, events: Pick<EventStore, "related">): MessageLine {
   const { event } = stored;
   const { content } = currentContent(stored, events);
+  const text = textOf(event.type, content, view.nameOf, LINE_LENGTH);
   return present({
     ...senderOf(view, event.sender),
     timestampMs: event.origin_server_ts,
-    preview: onOneLine(textOf(event.type, content, view.nameOf, LINE_LENGTH)),
+    preview: standInOf(stored, content, text) ?? onOneLine(text),
     isEmote: content.msgtype === "m.emote",
     media: isRedacted(stored) ? undefined : mediaOf(event.type, content),
     threadRootId: threadRootOf(stored),
   });
+}
+
+/** The first line of a message, for whoever answers it. */
+export function quotedLineOf(stored: StoredEvent, content: Content, nameOf: RoomView["nameOf"]): readonly TextRun[] {
+  const text = textOf(stored.event.type, content, nameOf, LINE_LENGTH);
+  const standIn = standInOf(stored, content, text);
+  return standIn === undefined ? firstLineOf(text.blocks) : [{ ...run(standIn), italic: true }];
 }
 
 /** How a message shows its sender. */

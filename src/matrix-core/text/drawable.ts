@@ -10,8 +10,11 @@ export const PORTION = 10_000;
 /** The same for a text on one line. */
 export const LINE_LENGTH = 1000;
 
-/** What a block, a line or an emoji counts beside its characters. */
+/** What an emoji counts beside its characters. */
 const PIECE = 10;
+
+/** The same for a line: as many characters as would fill it. A page of short ones is as high as one of long ones. */
+const LINE = 80;
 
 /** The same for each further run of a block: a link, a spoiler or a marked word is drawn by elements of its own. */
 const RUN = 40;
@@ -41,7 +44,7 @@ export function drawable({ blocks, isCut }: TextBlocks, room: number): TextBlock
   let left = room;
   for (const block of blocks) {
     const runs: TextRun[] = [];
-    left -= PIECE;
+    left -= LINE;
     for (const run of block.runs) {
       const text = run.text.replace(MARKS_BEYOND_NEED, "$1");
       const beside = runs.length === 0 ? PIECE : RUN;
@@ -57,14 +60,19 @@ export function drawable({ blocks, isCut }: TextBlocks, room: number): TextBlock
 
 /** Where a text must end to fit into the room, and what it costs up to there. */
 function fitting(text: string, room: number): { readonly end: number; readonly cost: number } {
-  let pieces = 0;
-  for (const { index } of text.matchAll(PIECES_IN_TEXT)) {
-    if (index + pieces * PIECE >= room) break;
-    pieces += 1;
+  let beside = 0;
+  let end = text.length;
+  for (const { 0: piece, index } of text.matchAll(PIECES_IN_TEXT)) {
+    const cost = piece === "\n" ? LINE : PIECE;
+    if (index + beside + cost > room) {
+      end = index;
+      break;
+    }
+    beside += cost;
   }
-  const end = Math.max(0, room - pieces * PIECE);
-  if (text.length <= end) return { end: text.length, cost: text.length + pieces * PIECE };
-  const words = text.slice(0, end).search(/\s\S{0,99}$/);
+  end = Math.max(0, Math.min(end, room - beside));
+  if (text.length <= end) return { end: text.length, cost: text.length + beside };
+  const words = text.slice(0, end + 1).search(/\s\S{0,99}$/);
   // Without a blank near the end, at least no character is cut in two.
   return { end: words > 0 ? words : end - (/[\uD800-\uDBFF]$/.test(text.slice(0, end)) ? 1 : 0), cost: room };
 }

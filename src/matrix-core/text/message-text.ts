@@ -46,7 +46,8 @@ export function messageText(
   const html = content.format === "org.matrix.custom.html" ? text(content.formatted_body) : undefined;
   const formatted =
     html === undefined || html.length > LONGEST_FORMATTED ? undefined : blocksOfHtml(html, context, room);
-  const plain = isReply(content) ? withoutQuotedAnswer(body) : body;
+  const own = isReply(content) ? withoutQuotedAnswer(body) : body;
+  const plain = room === Infinity ? own : withoutEmptyEdges(own);
   const isFormatted = formatted !== undefined && formatted.blocks.length > 0;
   const read = isFormatted ? formatted : plainBlocks(plain, context, room);
   const { blocks, isCut } = room === Infinity ? read : drawable(read, room);
@@ -59,6 +60,9 @@ export function messageText(
     isCut,
   };
 }
+
+/** Many a bot sends the line ends around its words too. */
+const withoutEmptyEdges = (body: string): string => body.replace(/^(?:[^\S\n]*\n)+/, "").trimEnd();
 
 const isWebAddress = (link: string): boolean => /^https?:/i.test(link) && !link.startsWith(PERMALINK_PREFIX);
 

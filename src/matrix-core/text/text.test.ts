@@ -180,13 +180,14 @@ describe("a long message", () => {
   const html = (formatted_body: string) => ({ body: "", format: "org.matrix.custom.html", formatted_body });
 
   test.each([
-    ["ends between two words", { body: "word ".repeat(30) }, `${"word ".repeat(15)}word`],
-    ["ends with a whole character", { body: "🜁".repeat(60) }, "🜁".repeat(40)],
-    ["ends sooner with many lines", { body: "a\n".repeat(60) }, "a\na\na\na\na"],
+    ["ends between two words", { body: "word ".repeat(90) }, `${"word ".repeat(61)}word`],
+    ["ends with a whole character", { body: "🜁".repeat(180) }, "🜁".repeat(155)],
+    ["ends sooner with many lines", { body: "a\n".repeat(60) }, "a\na\na\na"],
+    ["begins where there is something to read", { body: `\n \n${"a\n".repeat(60)}` }, "a\na\na\na"],
     ["ends in the middle of its blocks", html("<p>one</p>".repeat(60)), "one\none\none\none"],
-    ["ends sooner with many marks", html("<b>a</b>b".repeat(60)), "ab"],
+    ["ends sooner with many marks", html("<b>a</b>b".repeat(60)), "abababab"],
   ])("%s", (_, content, text) => {
-    expect(beginning(content, 100)).toMatchObject({ body: text, isCut: true });
+    expect(beginning(content, 400)).toMatchObject({ body: text, isCut: true });
     expect(beginning(content, 10_000).isCut).toBe(false);
   });
 

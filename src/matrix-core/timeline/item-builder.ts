@@ -4,12 +4,20 @@ import { present } from "../../shared/core-port/present.ts";
 import { mentionsPerson } from "../attention/push-rules.ts";
 import { answeredBy, isMessage, isRedacted, POLL_START, threadRootOf } from "../events/event-kinds.ts";
 import { mediaOf } from "../events/media-info.ts";
-import { type CurrentContent, currentContent, senderOf, textOf } from "../events/message-content.ts";
+import {
+  type CurrentContent,
+  currentContent,
+  isBlank,
+  isTextMessage,
+  quotedLineOf,
+  senderOf,
+  standInOf,
+  textOf,
+} from "../events/message-content.ts";
 import { type Content, record, text } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { drawableText, LINE_LENGTH, PORTION } from "../text/drawable.ts";
 import { mentionsOf } from "../text/message-text.ts";
-import { firstLineOf } from "../text/runs.ts";
 import type { ItemSources } from "./item-sources.ts";
 import { pollCardOf } from "./polls.ts";
 import { systemChangeOf } from "./system-change.ts";
@@ -32,11 +40,6 @@ interface Sending {
 
 /** A message's key can reach the backup so much later than the message its room. */
 const BACKED_UP_AFTER_MS = 60_000;
-
-const MESSAGE_TYPES = new Set(["m.text", "m.emote", "m.notice", "m.image", "m.video", "m.audio", "m.file"]);
-const TEXT_TYPES = new Set(["m.text", "m.emote", "m.notice"]);
-/** What shows nothing: blanks, and signs without a look of their own. */
-const BLANKS = /^[\s\p{Default_Ignorable_Code_Point}\u2800]*$/u;
 
 /** A refused message stays the last one: of a long one only the beginning, or it would hide what is said after it. */
 const REFUSED_PORTION = 500;
@@ -78,26 +81,25 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Send
 
   const current = contentNow(stored, sources);
   const { content } = current;
-  const msgtype = text(content.msgtype);
   const isPoll = POLL_START.includes(event.type);
-  const { body, blocks, link, isCut } = textOf(event.type, content, view.nameOf, isRefused ? REFUSED_PORTION : PORTION);
-  const words = [body, ...blocks.flatMap(({ runs }) => runs.map((run) => run.text))];
-  const isEmpty = TEXT_TYPES.has(msgtype ?? "") && words.every((word) => BLANKS.test(word));
-  const isShown = isPoll || event.type === "m.sticker" || MESSAGE_TYPES.has(msgtype ?? "");
-  const kind: MessageItemKind = isShown && !isEmpty ? "Message" : "Other";
+  const media = mediaOf(event.type, content);
+  const shown = textOf(event.type, content, view.nameOf, isRefused ? REFUSED_PORTION : PORTION);
+  const standIn = standInOf(stored, content, shown);
+  const isShown = isPoll || media !== undefined || isTextMessage(content);
+  const kind: MessageItemKind = isShown && standIn === undefined ? "Message" : "Other";
   const answered = answeredBy(content);
   return present({
     ...shared,
     kind,
     isHighlighted: !isOwn && isHighlighted(stored, content, sources),
     isEdited: current.isEdited,
-    isEmote: msgtype === "m.emote",
+    isEmote: content.msgtype === "m.emote",
     isInTheClear: (!stored.encrypted && sending === undefined && view.wasEncrypted(stored)) || undefined,
-    body: isEmpty ? "Empty message" : body || (isShown ? "" : "Unsupported message"),
-    rich: kind === "Other" ? [] : blocks,
-    isCut: (kind !== "Other" && isCut) || undefined,
-    link,
-    media: mediaOf(event.type, content),
+    body: standIn ?? shown.body,
+    rich: kind === "Other" ? [] : shown.blocks,
+    isCut: (kind !== "Other" && shown.isCut) || undefined,
+    link: shown.link,
+    media,
     contentRevision: current.revision,
     poll: isPoll ? pollCardOf(stored, content, sources) : undefined,
     reply: answered === undefined ? undefined : replyOf(answered, sources),
@@ -124,9 +126,7 @@ function contentNow(
 }
 
 export function isEditable(type: string, content: Content): boolean {
-  return (
-    type === "m.room.message" && (TEXT_TYPES.has(text(content.msgtype) ?? "") || mediaOf(type, content) !== undefined)
-  );
+  return type === "m.room.message" && (isTextMessage(content) || mediaOf(type, content) !== undefined);
 }
 
 const BARE = {
@@ -200,11 +200,10 @@ export function replyOf(
   if (!stored || stored.room !== view.room) return { kind: missing(eventId), firstLine: [] };
   if (isGone(stored, sources) || isIgnored(stored.event.sender)) return { kind: "Unavailable", firstLine: [] };
   const { content } = contentNow(stored, sources);
-  const { blocks } = textOf(stored.event.type, content, view.nameOf, LINE_LENGTH);
   return present({
     kind: "Ready" as const,
     ...senderOf(view, stored.event.sender),
-    firstLine: firstLineOf(blocks),
+    firstLine: quotedLineOf(stored, content, view.nameOf),
     media: mediaOf(stored.event.type, content),
   });
 }
@@ -234,6 +233,7 @@ function reactionsOf(
   for (const reaction of eventId === undefined ? [] : context.events.related(eventId, "m.annotation")) {
     const key = text(record(reaction.event.content["m.relates_to"])?.key);
     if (reaction.event.type !== "m.reaction" || isRedacted(reaction) || !key || key.length > LINE_LENGTH) continue;
+    if (isBlank(key)) continue;
     if (!isIgnored(reaction.event.sender)) sendersOf(key, pictureNameOf(reaction, key)).add(reaction.event.sender);
   }
   for (const { key, isAdded } of underWay.of(itemId, "Reaction")) {

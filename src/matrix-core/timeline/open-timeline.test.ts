@@ -706,13 +706,16 @@ test("a message of blanks says that it is empty, and a reaction with a picture w
       type: "m.reaction",
       content: { shortcode, "m.relates_to": { rel_type: "m.annotation", event_id: empty.event_id, key } },
     });
-  room.take(
-    ...[empty, react("mxc://x/party", ":party:"), react("mxc://x/1"), react("👍", "no")].map((event) => ({ event })),
-  );
+  const answer = said("what?", {
+    content: { msgtype: "m.text", body: "what?", "m.relates_to": { "m.in_reply_to": { event_id: empty.event_id } } },
+  });
+  const made = [react("mxc://x/party", ":party:"), react("mxc://x/1"), react("👍", "no"), react(" ")];
+  room.take(...[empty, ...made, answer].map((event) => ({ event })));
   const chat = await room.open();
   await chat.reach((rows) => rows.length > 0);
-  const shown = chat.rows().at(-1);
+  const [shown, answering] = chat.rows().slice(-2);
   expect([shown?.body, shown?.rich]).toEqual(["Empty message", []]);
+  expect(answering?.reply?.firstLine.map(({ text }) => text)).toEqual(["Empty message"]);
   expect(shown?.reactions.map(({ name }) => name)).toEqual([":party:", "Picture", undefined]);
 });
 

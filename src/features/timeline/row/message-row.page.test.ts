@@ -169,34 +169,28 @@ test("a message's toolbar does not lie over the quote that the keyboard is on", 
   expect(await opacity()).toBe("1");
 });
 
-test.each([
-  ["whole beside a short one", "Jonas Weber", "Yes", 1],
-  [
-    "in half of the line beside a long one",
-    "Somebody of a name without end ".repeat(9),
-    "Words without end ".repeat(30),
-    0.5,
-  ],
-])("a quoted message names its sender %s", async (_, senderName, words, share) => {
+test("a quoted message names its sender in half of the line beside a long text", async () => {
+  const senderName = "Somebody of a name without end ".repeat(9);
   const answer = message(people.mara, "An answer", {
     replyEventId: "$quoted",
-    reply: { kind: "Ready", senderName, firstLine: [textRun(words)] },
+    reply: { kind: "Ready", senderName, firstLine: [textRun("Words without end ".repeat(30))] },
   });
   const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [answer] }]));
   const line = page.getByRole("button", { name: /^Jump to the message/ });
-  const name = line.getByText(senderName.trim());
-  const { width = 0 } = (await name.boundingBox()) ?? {};
-  const whole = share === 1 ? await name.evaluate((element) => element.scrollWidth) : (await line.boundingBox())?.width;
-  expect(width / (whole ?? 0)).toBeCloseTo(share, 1);
+  const [name, whole] = await Promise.all([line.getByText(senderName.trim()).boundingBox(), line.boundingBox()]);
+  expect((name?.width ?? 0) / (whole?.width ?? 0)).toBeCloseTo(0.5, 1);
 });
 
-test("a quoted picture without words leaves its sender's name whole", async () => {
+test.each([
+  ["a short text", { firstLine: [textRun("Yes")] }],
+  ["a picture without words", { firstLine: [], media: { kind: "Image", filename: "roof.png" } }],
+] as const)("a quoted message leaves its sender's name whole beside %s", async (_, quoted) => {
   const answer = message(people.mara, "An answer", {
     replyEventId: "$quoted",
-    reply: { kind: "Ready", senderName: "Ada", firstLine: [], media: { kind: "Image", filename: "roof.png" } },
+    reply: { kind: "Ready", senderName: "Weather Bot", ...quoted },
   });
   const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [answer] }]));
-  const cut = await page.getByText("Ada", { exact: true }).evaluate((name) => {
+  const cut = await page.getByText("Weather Bot", { exact: true }).evaluate((name) => {
     const letters = document.createRange();
     letters.selectNodeContents(name);
     return letters.getBoundingClientRect().width - name.getBoundingClientRect().width;
