@@ -9,7 +9,6 @@ import {
 } from "./read-changelog.ts";
 
 const EMPTY_CHANGELOG = "The changelog comes with installed builds.";
-const BULLET = "\u2022\u00a0";
 
 /** What each version brought. */
 export function ChangelogSection({ text }: { readonly text: string }) {
@@ -49,7 +48,6 @@ function ItemLines({ scope, entries }: ChangelogItem) {
   const isLine = entries.length <= 1;
   return (
     <li className={styles.line}>
-      {BULLET}
       {scope !== undefined && (
         <>
           <b className={styles.scope}>{scope}:</b>{" "}
@@ -59,10 +57,7 @@ function ItemLines({ scope, entries }: ChangelogItem) {
       {!isLine && (
         <ul className={styles.nested}>
           {entries.map((entry, index) => (
-            <li key={index}>
-              {BULLET}
-              {entry}
-            </li>
+            <li key={index}>{entry}</li>
           ))}
         </ul>
       )}

@@ -13,6 +13,7 @@ export interface MessageMenuHandlers {
   readonly pin: (modifiers: MenuModifiers) => void;
   readonly unpin: (modifiers: MenuModifiers) => void;
   readonly endPoll: () => void;
+  readonly download: () => void;
   readonly copyText: () => void;
   readonly copyLink: () => void;
   readonly copyId: () => void;
@@ -35,7 +36,8 @@ const ANSWERING: readonly EntryWords[] = [
   { offer: "endPoll", key: "end-poll", label: "End Poll", icon: "BarsLeft" },
 ];
 
-const COPYING: readonly EntryWords[] = [
+const TAKING: readonly EntryWords[] = [
+  { offer: "download", key: "download", label: "Download", icon: "DownloadSimple" },
   { offer: "copyText", key: "copy-text", label: "Copy Text", icon: "Copy" },
   { offer: "copyLink", key: "copy-link", label: "Copy Message Link", icon: "Link" },
   { offer: "copyId", key: "copy-id", label: "Copy Message ID", icon: "IdSquare" },
@@ -73,5 +75,5 @@ export function messageMenuEntries(
       .map(({ offer, key, label, icon }) =>
         menuItem(key, label, handlers[offer], { icon, danger: offer === "delete" }),
       );
-  return withLines([reactingEntries(offers, reactions, handlers), ...[ANSWERING, COPYING, DELETING].map(entriesOf)]);
+  return withLines([reactingEntries(offers, reactions, handlers), ...[ANSWERING, TAKING, DELETING].map(entriesOf)]);
 }

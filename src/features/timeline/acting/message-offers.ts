@@ -11,6 +11,7 @@ export interface MessageOffers {
   readonly pin: boolean;
   readonly unpin: boolean;
   readonly endPoll: boolean;
+  readonly download: boolean;
   readonly copyText: boolean;
   readonly copyLink: boolean;
   readonly copyId: boolean;
@@ -26,6 +27,7 @@ export const NO_OFFERS: MessageOffers = {
   pin: false,
   unpin: false,
   endPoll: false,
+  download: false,
   copyText: false,
   copyLink: false,
   copyId: false,
@@ -42,7 +44,17 @@ export interface RoomOffering {
 
 type OfferingItem = Pick<
   MessageItem,
-  "kind" | "eventId" | "sendState" | "canReply" | "canEdit" | "canDelete" | "thread" | "threadRootId" | "poll" | "body"
+  | "kind"
+  | "eventId"
+  | "sendState"
+  | "canReply"
+  | "canEdit"
+  | "canDelete"
+  | "thread"
+  | "threadRootId"
+  | "poll"
+  | "body"
+  | "media"
 >;
 
 export function messageOffers(item: OfferingItem, room: RoomOffering): MessageOffers {
@@ -59,6 +71,7 @@ export function messageOffers(item: OfferingItem, room: RoomOffering): MessageOf
     pin: pinned !== undefined && !isPinned,
     unpin: isPinned,
     endPoll: item.poll?.canEnd === true,
+    download: isReadable && isSent && item.media !== undefined,
     copyText: isReadable && item.body !== "",
     copyLink: isSent,
     copyId: isSent,

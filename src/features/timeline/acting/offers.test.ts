@@ -23,6 +23,12 @@ test.each<[string, Partial<MessageItem>, Partial<RoomOffering>, string]>([
     {},
     "edit copyText delete",
   ],
+  [
+    "a picture",
+    { body: "", media: { kind: "Image", filename: "boats.png" } as never },
+    {},
+    "react reply edit createThread pin download copyLink copyId delete",
+  ],
   ["a deleted one", { kind: "Redacted", canReply: false, canEdit: false }, {}, "copyLink copyId delete"],
   [
     "one while the pins are read",

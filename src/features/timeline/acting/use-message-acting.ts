@@ -105,6 +105,9 @@ export function useMessageActing(sources: ActingSources): MessageActing {
       picked.set(item, reaction);
       toggle(item, reaction);
     };
+    const download = ({ itemId, media }: MessageItem): void => {
+      if (media) actions.saveFile(itemId, media.filename);
+    };
     const copyLink = ({ eventId }: MessageItem): void => {
       if (eventId !== undefined) actions.copyLink(eventId);
     };
@@ -147,6 +150,7 @@ export function useMessageActing(sources: ActingSources): MessageActing {
           endPoll: () => endPoll(item),
           pin: (modifiers) => pin(item, modifiers),
           unpin: (modifiers) => unpin(item, modifiers),
+          download: () => download(item),
           copyText: () => actions.copyText(item.itemId),
           copyLink: () => copyLink(item),
           copyId: () => copyId(item),
