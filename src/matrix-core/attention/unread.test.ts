@@ -206,3 +206,26 @@ test.each([
   take({ event: said("On my way", { sender: context.userId, unsigned }) });
   expect(waiting().messages).toBe(unread);
 });
+
+test("a new name or picture of the reader's reads nothing in rooms that they have yet to open", () => {
+  const { room, context, take, waiting } = ruledRoom();
+  const soon = Date.now() + 60_000;
+  const asMember = (name: string, time: number, before: string, replaced: string): void => {
+    const event = said("", {
+      event_id: `$${name}`,
+      type: "m.room.member",
+      sender: context.userId,
+      state_key: context.userId,
+      origin_server_ts: time,
+      content: { membership: "join", displayname: name },
+      unsigned: { prev_content: { membership: before }, replaces_state: replaced },
+    });
+    context.rooms.setState(room, event);
+    take({ event });
+  };
+  asMember("kim", soon, "invite", "$invited");
+  take({ event: said("Hi Kim, is this you?", { origin_server_ts: soon + 1 }) });
+  asMember("Kim", soon + 2, "join", "$kim");
+  asMember("Kim L.", soon + 3, "join", "$Kim");
+  expect(waiting()).toEqual({ isUnread: true, messages: 1, mentions: 0 });
+});

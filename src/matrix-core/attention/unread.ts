@@ -170,11 +170,17 @@ export function isReplyUnread(reader: Reader, room: number, eventId: string): bo
   return unread !== undefined;
 }
 
-/** Messages from before the reader came are no news to them. */
+/**
+ * Messages from before the reader came are no news to them. A new name or picture is a member event too; the join lies
+ * before those, as far as they are known.
+ */
 function joinedAt(database: Database, userId: string, room: number): number {
   const joined = database.get<{ time: number | null }>(
-    `SELECT event ->> '$.origin_server_ts' AS time FROM state
-     WHERE room = ? AND type = 'm.room.member' AND state_key = ?`,
+    `WITH RECURSIVE own (event) AS (
+       SELECT event FROM state WHERE room = ? AND type = 'm.room.member' AND state_key = ?
+       UNION SELECT event.event FROM own JOIN event ON event.event_id = own.event ->> '$.unsigned.replaces_state'
+       WHERE own.event ->> '$.unsigned.prev_content.membership' = 'join')
+     SELECT min(event ->> '$.origin_server_ts') AS time FROM own`,
     room,
     userId,
   );
