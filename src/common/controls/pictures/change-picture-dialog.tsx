@@ -21,12 +21,10 @@ export function ChangePictureDialog({ title, onPick, onClose }: ChangePictureDia
     <DialogOverlay label={title} onClose={onClose} onBackdrop={onClose}>
       <div className={styles.card}>
         <DialogHead title={title} onClose={onClose} />
-        <div className={styles.tiles}>
-          <button type="button" className={classNames(styles.tile, ring.ring)} onClick={() => field.current?.click()}>
-            <Glyph name="ImageSquarePlus" className={styles.glyph} />
-            Upload Image
-          </button>
-        </div>
+        <button type="button" className={classNames(styles.tile, ring.ring)} onClick={() => field.current?.click()}>
+          <Glyph name="ImageSquarePlus" className={styles.glyph} />
+          Upload Image
+        </button>
         <PictureFileField ref={field} onPick={onPick} />
       </div>
     </DialogOverlay>

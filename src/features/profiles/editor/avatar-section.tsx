@@ -22,15 +22,17 @@ export function AvatarSection({ editor, onChangeAvatar }: AvatarSectionProps) {
     <section>
       <h3 className={styles.heading}>Avatar</h3>
       <div className={styles.tile}>
-        <button
-          type="button"
-          aria-label="Change Avatar"
-          disabled={!canChangePicture}
-          onClick={() => onChangeAvatar()}
-          className={classNames(styles.change, ring.ring)}
-        >
-          <Avatar content={content} size={AVATAR_SIZES.Profile} shape="Circle" />
-        </button>
+        <Tooltip text="Change Avatar" placement="Above">
+          <button
+            type="button"
+            aria-label="Change Avatar"
+            disabled={!canChangePicture}
+            onClick={() => onChangeAvatar()}
+            className={classNames(styles.change, ring.ring)}
+          >
+            <Avatar content={content} size={AVATAR_SIZES.Profile} shape="Circle" />
+          </button>
+        </Tooltip>
         {canChangePicture && removable && (
           <Tooltip text="Remove Avatar" placement="Above">
             <IconButton label="Remove Avatar" icon="X" onClick={() => removePicture()} className={styles.remove} />

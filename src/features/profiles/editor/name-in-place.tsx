@@ -4,6 +4,7 @@ import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
+import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import styles from "./name-in-place.module.css";
 import type { ProfileEditor } from "./use-profile-editor.ts";
 
@@ -36,7 +37,8 @@ export function NameInPlace({ editor, name }: NameInPlaceProps) {
         onClick={() => setEditing(true)}
         className={classNames(styles.name, ring.ring)}
       >
-        {name}
+        <span className={styles.text}>{name}</span>
+        {editor.canChangeName && <Glyph name="PencilSimple" className={styles.pencil} />}
       </button>
     </h2>
   );
