@@ -14,7 +14,6 @@ interface SettingsSliderProps {
   readonly value: number;
   /** A drag reports its mark once, when it ends, and not each one that it reaches. */
   readonly settles?: boolean | undefined;
-  readonly disabled?: boolean | undefined;
   readonly onChange: (value: number) => void;
 }
 
@@ -29,24 +28,16 @@ const HALVES: readonly {
 ];
 
 /** A slider that rests on marks alone. */
-export function SettingsSlider({
-  name,
-  marks,
-  value,
-  settles = false,
-  disabled = false,
-  onChange,
-}: SettingsSliderProps) {
+export function SettingsSlider({ name, marks, value, settles = false, onChange }: SettingsSliderProps) {
   const box = useRef<HTMLDivElement>(null);
   const thumb = useRef<HTMLDivElement>(null);
   const shares = useMemo(() => markShares(marks), [marks]);
   const chosen = markIndexOf(marks, value);
-  const { shown, step, onKeyDown, ...pointer } = useSliderInput({
-    ...{ box, thumb, marks, shares, chosen, settles, disabled, onChange },
-  });
+  const input = { box, thumb, marks, shares, chosen, settles, onChange };
+  const { shown, step, onKeyDown, ...pointer } = useSliderInput(input);
   const place = percentage(shares[shown] ?? 0);
   return (
-    <div data-settings-slider="" className={classNames(styles.slider, disabled && styles.disabled)}>
+    <div data-settings-slider="" className={styles.slider}>
       <SliderLabels marks={marks} shares={shares} shown={shown} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the thumb is the slider for the keyboard. */}
       <div className={styles.area} onMouseDown={(event) => event.preventDefault()} {...pointer}>
@@ -62,7 +53,6 @@ export function SettingsSlider({
               type="button"
               tabIndex={-1}
               aria-label={label}
-              disabled={disabled}
               className={classNames(styles.half, side)}
               style={direction < 0 ? { width: `calc(${place} + var(--inset))` } : { left: place }}
               onClick={({ detail }) => {
@@ -74,13 +64,12 @@ export function SettingsSlider({
           <div
             ref={thumb}
             role="slider"
-            tabIndex={disabled ? -1 : 0}
+            tabIndex={0}
             aria-label={name}
             aria-valuemin={marks[0]?.value ?? value}
             aria-valuemax={marks.at(-1)?.value ?? value}
             aria-valuenow={marks[shown]?.value ?? value}
             aria-valuetext={marks[shown]?.label}
-            aria-disabled={disabled || undefined}
             className={classNames(ring.ring, styles.thumb)}
             style={{ left: place }}
             onKeyDown={onKeyDown}

@@ -9,12 +9,11 @@ interface SliderInput {
   readonly shares: readonly number[];
   readonly chosen: number;
   readonly settles: boolean;
-  readonly disabled: boolean;
   readonly onChange: (value: number) => void;
 }
 
 /** What pointer and keys do to a slider, and the mark on which it stands meanwhile. */
-export function useSliderInput({ box, thumb, marks, shares, chosen, settles, disabled, onChange }: SliderInput) {
+export function useSliderInput({ box, thumb, marks, shares, chosen, settles, onChange }: SliderInput) {
   const [dragged, setDragged] = useState<number>();
   /** The same as of this moment: the pointer can move again before the slider is drawn. */
   const latest = useRef<number>(undefined);
@@ -45,7 +44,7 @@ export function useSliderInput({ box, thumb, marks, shares, chosen, settles, dis
     shown,
     step,
     onPointerDown: (event: PointerEvent): void => {
-      if (disabled || event.button !== 0) return;
+      if (event.button !== 0) return;
       event.currentTarget.setPointerCapture(event.pointerId);
       thumb.current?.focus({ preventScroll: true });
       dragTo(landingOf(event), shown);
@@ -65,7 +64,7 @@ export function useSliderInput({ box, thumb, marks, shares, chosen, settles, dis
     onPointerCancel: (): void => drag(undefined),
     onKeyDown: (event: KeyboardEvent): void => {
       const direction = keyDirection(event.key);
-      if (disabled || direction === undefined) return;
+      if (direction === undefined) return;
       event.preventDefault();
       step(direction);
     },

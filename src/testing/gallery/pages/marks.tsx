@@ -70,8 +70,8 @@ export function Page() {
         />
       </Stand>
       <Stand title="Ticks, marks and badges">
-        <TickBox kind="Checked" label="Ticked" />
-        <TickBox kind="Unchecked" label="Not ticked" />
+        <TickBox kind="Checked" />
+        <TickBox kind="Unchecked" />
         <VerifiedMark verified />
         <VerifiedMark verified={false} />
         <VerifiedMark verified size="Medium" />
