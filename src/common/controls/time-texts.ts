@@ -21,7 +21,7 @@ type SentDay = "Today" | "Yesterday" | "Earlier";
 type ComingDay = "Today" | "Tomorrow" | "Later";
 
 /** A number in decimal, with a leading zero when it has one digit. */
-export function twoDigits(value: number): string {
+function twoDigits(value: number): string {
   return String(value).padStart(2, "0");
 }
 

@@ -14,7 +14,7 @@ const NO_ROWS: RowRange = { from: 0, to: 0 };
  * The rows in view with up to half a view more on either side, given where the view begins and how high it is, both in
  * rows. The range moves on in steps, so that few movements of the list change it.
  */
-export function rowsNear(first: number, height: number): RowRange {
+function rowsNear(first: number, height: number): RowRange {
   const step = Math.max(1, Math.floor(height / 4));
   return {
     from: Math.max(0, Math.floor((first - height / 2) / step) * step),

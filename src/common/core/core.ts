@@ -111,7 +111,7 @@ export interface StatusCore extends Calls<StatusRequests> {}
 export interface ProfileEditCore extends Calls<ProfileEditRequests> {}
 interface RoomActionsCore extends Calls<RoomActionsRequests> {}
 interface RoomSettingsCore extends Calls<RoomSettingsRequests> {}
-export interface InvitingCore extends Calls<InvitingRequests> {}
+interface InvitingCore extends Calls<InvitingRequests> {}
 interface DirectoryCore extends Calls<DirectoryRequests> {}
 /** `deleteChannel` fails with a `ChannelDeletionError` where the core names the step that failed. */
 interface ModerationCore extends Calls<ModerationRequests> {}

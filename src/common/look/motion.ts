@@ -1,6 +1,6 @@
 export const MOTION_QUERY = "(prefers-reduced-motion: reduce)";
 
-export type Motion = "runs" | "reduced";
+type Motion = "runs" | "reduced";
 
 export function motionInForce({
   reducedMotion,

@@ -53,7 +53,7 @@ export const isThemeChoice = (value: unknown): value is { readonly choice: Theme
 export const isAppIconChoice = (value: unknown): value is { readonly choice: AppIconChoice } =>
   isRecord(value) && isMember(SETTING_CHOICES.appIcon, value.choice);
 
-export function timelineKeyOf(value: unknown): TimelineKey | undefined {
+function timelineKeyOf(value: unknown): TimelineKey | undefined {
   const { roomId } = exactly(value, ["roomId"]) ?? {};
   if (isId(roomId)) return { roomId };
   const thread = exactly(value, ["roomId", "threadRootId"]);

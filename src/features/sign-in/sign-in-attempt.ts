@@ -51,7 +51,7 @@ function afterWay(way: SignInWay): SignInAttempt {
   return { outcome: { kind: "NoWay" }, passwordPart: false };
 }
 
-export function outcomeOf(error: unknown): SignInOutcome {
+function outcomeOf(error: unknown): SignInOutcome {
   if (error instanceof CoreError && error.kind === "LoginCancelled") return { kind: "Cancelled" };
   return { kind: "Failed", problem: problemOf(error) };
 }

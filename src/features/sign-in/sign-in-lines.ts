@@ -12,7 +12,7 @@ const STEP_STAGES: Readonly<Record<SignInStep, string>> = {
  * What is under way. Without an attempt of this page's own that is what the account says: the page may have been
  * loaded while a sign-in ran.
  */
-export function stepOf(account: Account, { running, outcome }: SignInAttempt): SignInStep | undefined {
+function stepOf(account: Account, { running, outcome }: SignInAttempt): SignInStep | undefined {
   if (running !== undefined || outcome) return running;
   return account.kind === "SigningIn" ? account.step : undefined;
 }

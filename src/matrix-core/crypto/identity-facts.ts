@@ -61,7 +61,7 @@ export async function readIdentityFacts(crypto: SdkCrypto, context: SessionConte
   };
 }
 
-export async function holdsOwnIdentity({ olmMachine }: SdkCrypto): Promise<boolean> {
+async function holdsOwnIdentity({ olmMachine }: SdkCrypto): Promise<boolean> {
   const { hasMaster, hasSelfSigning, hasUserSigning } = await olmMachine.crossSigningStatus();
   return hasMaster && hasSelfSigning && hasUserSigning;
 }

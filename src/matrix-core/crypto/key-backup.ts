@@ -14,7 +14,7 @@ const RECENT_MS = 10 * 60_000;
 const ASKED_AGAIN_AFTER_MS = [6000, 10_000, 60_000];
 
 /** What this device hands to the key backup, and asks of it. */
-export interface KeyBackup {
+interface KeyBackup {
   /** Asks for the key of an event. */
   askFor(roomId: string, event: MatrixEvent): void;
   hasKeysToBackUp(): Promise<boolean>;

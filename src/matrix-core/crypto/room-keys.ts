@@ -80,7 +80,7 @@ interface RoomKeysOptions {
  * Encrypts what goes out into rooms. A message's key goes to the devices that are known by then, and whoever signs in with a
  * device that is not can never read the message there. So this looks for them first and last.
  */
-export interface RoomKeys {
+interface RoomKeys {
   encrypt(roomId: string, type: string, content: Content): Promise<Encrypted>;
   /** These people's devices or their trust are others, or may be; everybody's where none are named. */
   devicesChanged(people?: readonly string[]): void;

@@ -98,7 +98,7 @@ export function pictureType(bytes: Uint8Array): Promise<string> {
 }
 
 /** A picture that goes with a file, and what the message tells of it. */
-export interface SmallPicture {
+interface SmallPicture {
   readonly bytes: Uint8Array;
   readonly info: Content;
 }

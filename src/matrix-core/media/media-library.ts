@@ -9,7 +9,7 @@ import { LARGE, madeSmall, resized, shrunk } from "./fitted-picture.ts";
 import { MediaCache } from "./media-cache.ts";
 
 /** Where a file lies, with what opens it when it is encrypted. */
-export interface FileSource {
+interface FileSource {
   readonly address: string;
   readonly key: Content | undefined;
 }

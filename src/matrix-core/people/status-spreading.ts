@@ -32,7 +32,7 @@ interface SpreadingOptions {
 }
 
 /** Tells the homeserver of the reader's status. */
-export interface StatusSpreading {
+interface StatusSpreading {
   /** Hands on what the reader has said, for as long as it takes. */
   spread(): void;
   /** Tells others alone: they would see the reader online for half a minute after they no longer sync as that. */

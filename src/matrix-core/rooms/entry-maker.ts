@@ -30,7 +30,7 @@ interface Step {
  * Makes the rooms' entries and stores each with what it was made from, so that a restart has them all before the network
  * answers.
  */
-export interface EntryMaker {
+interface EntryMaker {
   /** Gives every room's entry, and makes those that are missing. */
   load(): NewEntries;
   /** Makes the entries anew that a step changes, in its transaction. */

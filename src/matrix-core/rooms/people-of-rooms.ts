@@ -13,7 +13,7 @@ const MEMBERS_AT_ONCE = 500;
 /** How long the reading may hold the core's thread at a time. */
 const TURN_MS = 8;
 
-export interface KnownPerson {
+interface KnownPerson {
   readonly userId: string;
   /** Their own name and picture. */
   readonly name: string | undefined;

@@ -46,7 +46,7 @@ export interface OutgoingMessage {
   readonly uploadPercent?: number | undefined;
 }
 
-export interface NewMessage {
+interface NewMessage {
   readonly roomId: string;
   readonly thread?: string | undefined;
   readonly type: string;

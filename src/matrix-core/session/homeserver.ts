@@ -23,7 +23,7 @@ import { whereNotOffered, whereRefused } from "./homeserver-error.ts";
 
 export type Presence = "online" | "unavailable" | "offline";
 
-export type Method = "GET" | "PUT" | "POST" | "DELETE";
+type Method = "GET" | "PUT" | "POST" | "DELETE";
 
 export type Query = Readonly<Record<string, string | number | boolean | readonly string[] | undefined>>;
 
@@ -80,7 +80,7 @@ const ROOM_LISTS = "/_matrix/client/unstable/org.matrix.simplified_msc3575";
 const OLDER_SUMMARY = "/_matrix/client/unstable/im.nheko.summary";
 
 /** A path whose inserted parts are escaped, so that no id can reach another endpoint. */
-export function path(parts: TemplateStringsArray, ...values: readonly string[]): string {
+function path(parts: TemplateStringsArray, ...values: readonly string[]): string {
   return parts.reduce((whole, part, index) => `${whole}${escaped(values[index - 1] ?? "")}${part}`);
 }
 

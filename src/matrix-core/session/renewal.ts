@@ -14,7 +14,7 @@ export interface Tokens {
   readonly isHandedIn?: boolean | undefined;
 }
 
-export interface RenewalOptions {
+interface RenewalOptions {
   readonly tokens: Tokens;
   /** As whom this app is known where tokens are renewed. */
   readonly clientId: string | undefined;
@@ -26,7 +26,7 @@ export interface RenewalOptions {
   readonly keep: (tokens: Tokens) => Promise<void>;
 }
 
-export interface Renewal {
+interface Renewal {
   /** The same requests under the session's newest token. What can't be signed now fails as one that may succeed later. */
   over(send: typeof fetch): typeof fetch;
   /** The newest tokens, once none are on their way any more. */

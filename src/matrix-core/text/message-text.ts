@@ -18,7 +18,7 @@ export interface MessageText {
 /** No event is longer. Formatting beyond it would cost time out of proportion; the plain text stands in for it. */
 const LONGEST_FORMATTED = 65_536;
 
-export interface Mentions {
+interface Mentions {
   readonly people: readonly string[];
   readonly room: boolean;
 }

@@ -38,7 +38,7 @@ export type InlineNode = TextNode | PillNode;
 /** The content of one line of text; it holds no line breaks. */
 export type Line = readonly InlineNode[];
 
-export interface Paragraph {
+interface Paragraph {
   readonly type: "paragraph";
   readonly line: Line;
 }

@@ -1,7 +1,7 @@
 import { SHORTCUT_CATALOGUE, type ShortcutEntry } from "./shortcut-catalogue.ts";
 
 /** Shortcuts that the reader is shown under one heading. */
-export interface ShortcutSection {
+interface ShortcutSection {
   readonly name: ShortcutEntry["section"];
   readonly note?: string;
   readonly entries: readonly ShortcutEntry[];

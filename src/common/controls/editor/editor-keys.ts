@@ -11,7 +11,7 @@ type EditorKeyKind =
 const refused = (key: string, ...modifiers: Gesture["modifiers"]): Gesture => ({ kind: "Key", key, modifiers });
 
 /** The framework's own gestures for formats. They do nothing here, so that the window's shortcuts keep their keys. */
-export const REFUSED: readonly Gesture[] = [
+const REFUSED: readonly Gesture[] = [
   refused("i", "Ctrl"),
   refused("e", "Ctrl"),
   refused("s", "Ctrl", "Shift"),

@@ -35,7 +35,7 @@ interface MessagePreviewProps extends PreviewSources {
 }
 
 /** A message as a question shows it, without anything to press but its spoilers and code. */
-export function MessagePreview({ item, size, nowMs, reveals, system, pictures }: MessagePreviewProps) {
+function MessagePreview({ item, size, nowMs, reveals, system, pictures }: MessagePreviewProps) {
   const toast = useToast();
   // The preview was made with the question, and hears of nothing that is revealed behind it.
   const own = useSpoilerReveals(false);

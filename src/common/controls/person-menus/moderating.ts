@@ -20,7 +20,7 @@ export type ModeratedPerson = Pick<PersonFace, "userId" | "displayName">;
  * Asks the reader, and writes after a yes. Gives whether it was done; a refusal is told in a toast that begins with the
  * failure line.
  */
-export async function writeAfterAsking(
+async function writeAfterAsking(
   dialogs: DialogLayerHandle,
   toast: ShowToast,
   question: ConfirmationQuestion,

@@ -22,7 +22,7 @@ export const UNKNOWN_LAYOUT: KeyLayout = { keys: [] };
 type LayoutMap = ReadonlyMap<string, string>;
 
 /** What tells the layout: the engine's keyboard, which not every engine has. */
-export interface KeyboardSource {
+interface KeyboardSource {
   getLayoutMap(): Promise<LayoutMap>;
 }
 

@@ -5,7 +5,7 @@ import { ValueStore } from "../value-store.ts";
 const logger = new Logger("common/core/settings/setting-store");
 
 /** A choice of the reader's that the core has not answered yet. */
-export interface Choice<Value> {
+interface Choice<Value> {
   /** What to write: the choice, on top of what the core holds by then. */
   valueToWrite(): Value;
   /** What the core held before, where the page knows it. */

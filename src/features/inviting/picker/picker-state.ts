@@ -60,7 +60,7 @@ export const pickerChips = (state: PickerState): readonly PickerChip[] =>
 
 type PersonCandidate = InviteCandidate & { readonly kind: "Person" };
 
-export const isPerson = (candidate: InviteCandidate): candidate is PersonCandidate => candidate.kind === "Person";
+const isPerson = (candidate: InviteCandidate): candidate is PersonCandidate => candidate.kind === "Person";
 
 /** The people to list, whoever is fixed first. */
 export function pickerRows(

@@ -24,7 +24,7 @@ interface ReadPermissions {
 }
 
 /** What a room allows to whom. */
-export type Permissions =
+type Permissions =
   | { readonly kind: "Reading" }
   | { readonly kind: "Failed"; readonly problem: string }
   | (ReadPermissions & {

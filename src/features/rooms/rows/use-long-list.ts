@@ -84,7 +84,7 @@ export function useLongList({ scroller, list, shapes, always, opened }: LongList
 }
 
 /** What stands so many pixels below a list's top, in rows. Over its ends the list is taken to go on as it begins and ends. */
-export function rowAt(shapes: readonly RowShape[], heights: RowHeights, pixels: number): number {
+function rowAt(shapes: readonly RowShape[], heights: RowHeights, pixels: number): number {
   let [row, below] = [0, pixels];
   const height = (): number => heights[shapes[row] ?? "Channel"];
   for (; row < shapes.length - 1 && below >= height(); row += 1) below -= height();

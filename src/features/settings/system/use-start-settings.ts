@@ -12,7 +12,7 @@ const LOGIN_REFUSED = "Starting with your computer could not be changed.";
 export type StartSettingsBridge = Pick<PageBridge, "startSettings" | "changeStartSetting" | "changeLoginItem">;
 
 /** How the app starts, as the main process keeps it. What is shown changes only with its answers. */
-export interface StartSettings {
+interface StartSettings {
   /** None until it has been read. */
   readonly answer: StartSettingsReport | undefined;
   /** Never fails: the reader is told. */

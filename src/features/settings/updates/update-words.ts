@@ -37,7 +37,7 @@ export function restartOfferOf({ copy, waitingVersion, activity }: UpdateState) 
 }
 
 /** Says where the updates stand; `automatic` is the reader's switch, absent until it is read. */
-export function statusOf(state: UpdateState, automatic: boolean | undefined): string | undefined {
+function statusOf(state: UpdateState, automatic: boolean | undefined): string | undefined {
   const { activity, percent = 0, waitingVersion, lastCheck } = state;
   if (activity === "Downloading") return downloadLineOf(percent);
   if (activity === "Checking") return `Looking for updates${ELLIPSIS}`;

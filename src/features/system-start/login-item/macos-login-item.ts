@@ -13,7 +13,7 @@ function escaped(text: string): string {
 }
 
 /** A property list that has the system start the program once its reader has logged in. */
-export const agentText = (program: readonly string[]): string =>
+const agentText = (program: readonly string[]): string =>
   `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">

@@ -10,7 +10,7 @@ import {
 export type FocusMove = "Previous" | "Next" | "First" | "Last";
 
 /** What a key does to the focused message. */
-export type MessageKey =
+type MessageKey =
   { readonly kind: "Move"; readonly move: FocusMove } | { readonly kind: "Shortcut"; readonly id: MessageShortcutId };
 
 const FOCUS_MOVES: Readonly<Record<string, FocusMove>> = {
