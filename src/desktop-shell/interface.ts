@@ -211,8 +211,6 @@ export interface DesktopShell {
   openTray(picture: Picture): Promise<TrayIcon | undefined>;
   writeClipboard(text: string): Promise<void>;
   readClipboard(): Promise<string>;
-  /** Opens an address or a folder with the system's program for it. */
-  openWithSystem(target: string): Promise<void>;
   setThemeSource(source: ThemeSource): void;
   setBadgeCount(count: number): void;
   /** The whole seconds since the last input of the reader to any program. */

@@ -33,7 +33,6 @@ import { X11Display } from "./linux/x11-display.ts";
 import { KeptScript } from "./pages/kept-script.ts";
 import { pageAddress } from "./pages/page-address.ts";
 import { PageServer } from "./pages/page-server.ts";
-import { openWithSystem } from "./processes/open-with-system.ts";
 import type { ShellOptions } from "./shell-options.ts";
 import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
 import type { NativeWindows } from "./windows/native-window.ts";
@@ -207,8 +206,6 @@ export class Shell implements DesktopShell {
   async readClipboard(): Promise<string> {
     return await this.#clipboardPage().call("() => navigator.clipboard.readText()");
   }
-
-  openWithSystem = (target: string) => openWithSystem(target);
 
   setThemeSource(source: ThemeSource): void {
     this.opener.setThemeSource(source);

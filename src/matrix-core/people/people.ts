@@ -104,7 +104,6 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
   };
   return {
     operations,
-    profiles,
     isIgnored: (userId: string): boolean => ignored.value?.includes(userId) ?? false,
     /** The reader asked not to be disturbed. */
     isQuiet: status.isQuiet,

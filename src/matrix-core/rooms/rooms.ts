@@ -158,7 +158,7 @@ export function startRooms(
     },
   };
 
-  return { operations, book, latest, arrivals, markDirect, letIn: invitations.letIn, close: book.close };
+  return { operations, book, latest, letIn: invitations.letIn, close: book.close };
 }
 
 export type Rooms = ReturnType<typeof startRooms>;

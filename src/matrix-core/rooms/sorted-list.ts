@@ -30,10 +30,6 @@ export class SortedList<Entry, Row> {
     this.#rowOf = rowOf;
   }
 
-  get entries(): readonly Entry[] {
-    return this.#entries;
-  }
-
   /** Fills the list anew. */
   fill(entries: Iterable<Entry>): ListDiff<Row> {
     this.#entries = [];

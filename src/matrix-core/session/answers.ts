@@ -62,10 +62,8 @@ export interface HistoryPage {
 
 interface EventContext {
   readonly event: MatrixEvent;
-  readonly events_before: readonly MatrixEvent[];
   readonly events_after: readonly MatrixEvent[];
   readonly state: readonly MatrixEvent[];
-  readonly start?: string;
   readonly end?: string;
 }
 
@@ -203,13 +201,11 @@ export function readHistory(answer: unknown): HistoryPage {
 
 /** Fails when the event itself can't be read. */
 export function readContext(answer: unknown): EventContext {
-  const { event, events_before, events_after, state, start, end } = record(answer) ?? {};
+  const { event, events_after, state, end } = record(answer) ?? {};
   return present({
     event: readSingle(event),
-    events_before: readList(events_before, readEvent),
     events_after: readList(events_after, readEvent),
     state: readList(state, readEvent),
-    start: placeOf(start),
     end: placeOf(end),
   });
 }

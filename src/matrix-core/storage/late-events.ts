@@ -1,7 +1,6 @@
 import type { Database } from "./database.ts";
 
 interface Row {
-  readonly segment: number;
   readonly position: number;
   readonly time: number;
 }
@@ -27,7 +26,7 @@ export function placeByTime(database: Database, room: number, eventIds: readonly
   const placed: string[] = [];
   for (const { segment, after } of runs) {
     const rows = database.all<Row>(
-      "SELECT segment, position, time FROM event WHERE room = ? AND segment = ? ORDER BY position",
+      "SELECT position, time FROM event WHERE room = ? AND segment = ? ORDER BY position",
       room,
       segment,
     );
