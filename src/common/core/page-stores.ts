@@ -3,7 +3,7 @@ import type { TimelineKey } from "../../shared/timeline-key.ts";
 import type { Core } from "./core.ts";
 import { DeviceListStore } from "./encryption/device-list-store.ts";
 import { VerificationStore } from "./encryption/verification-store.ts";
-import { type ObjectUrls, PAGE_OBJECT_URLS } from "./object-urls.ts";
+import { PAGE_OBJECT_URLS } from "./object-urls.ts";
 import { MentionRequests, OpeningRequests } from "./opening-requests.ts";
 import { MemberListStore } from "./people/member-list-store.ts";
 import { ProfileScopeRegistry } from "./people/profile-scope.ts";
@@ -54,7 +54,7 @@ export class PageStores {
   readonly covered = new ValueStore(false);
   /** A thread or another panel stands in the place of the open room's messages. */
   readonly roomCovered = new ValueStore(false);
-  readonly objectUrls: ObjectUrls;
+  readonly objectUrls = PAGE_OBJECT_URLS;
   readonly avatars: AvatarImages;
   readonly chosenPlace: ChosenPlaceStore;
   readonly opener: RoomOpener;
@@ -71,20 +71,19 @@ export class PageStores {
   readonly edits: EditStore;
   readonly profileScope: ProfileScopeRegistry;
 
-  constructor(core: Core, objectUrls: ObjectUrls = PAGE_OBJECT_URLS) {
-    this.objectUrls = objectUrls;
-    this.avatars = new AvatarImages(core, objectUrls);
+  constructor(core: Core) {
+    this.avatars = new AvatarImages(core, this.objectUrls);
     this.chosenPlace = new ChosenPlaceStore(core);
     this.opener = new RoomOpener(core, this.chosenPlace, this.jumps, this.threads);
     this.#leftRooms = new RecentRooms(core.account);
     this.timeline = new TimelineStore(core, this.#leftRooms);
     this.threadTimeline = new TimelineStore(core);
     this.memberList = new MemberListStore(core);
-    this.timelinePictures = new TimelinePictures(core, this.timeline, objectUrls);
+    this.timelinePictures = new TimelinePictures(core, this.timeline, this.objectUrls);
     this.roomPositions = new RoomPositionsStore(core.account);
     this.verification = new VerificationStore(core);
     this.devices = new DeviceListStore(core);
-    this.stagedFiles = new StagedFilesStore(core.account, objectUrls);
+    this.stagedFiles = new StagedFilesStore(core.account, this.objectUrls);
     this.leftTexts = new LeftTexts(core);
     this.edits = new EditStore(core);
     this.profileScope = new ProfileScopeRegistry(core);

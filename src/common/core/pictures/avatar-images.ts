@@ -1,6 +1,6 @@
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
-import { type ObjectUrls, PAGE_OBJECT_URLS } from "../object-urls.ts";
+import type { ObjectUrls } from "../object-urls.ts";
 import { followReturns, followUser, signedInUser } from "../signed-in-user.ts";
 import { AskedPictures, PictureStore, tryAgain } from "./picture-store.ts";
 
@@ -24,7 +24,7 @@ export class AvatarImages {
   /** Moved on when a session's pictures end, so that what is still on its way for it is dropped. */
   #generation = 0;
 
-  constructor(core: Core, urls: ObjectUrls = PAGE_OBJECT_URLS) {
+  constructor(core: Core, urls: ObjectUrls) {
     this.#core = core;
     this.#urls = urls;
     this.#asked = new AskedPictures(urls, MOST_PICTURES);

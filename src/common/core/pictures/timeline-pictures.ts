@@ -3,7 +3,7 @@ import type { ItemId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
-import { type ObjectUrls, PAGE_OBJECT_URLS } from "../object-urls.ts";
+import type { ObjectUrls } from "../object-urls.ts";
 import { followReturns, followUser, signedInUser } from "../signed-in-user.ts";
 import { ROOMS_KEPT, withLatest } from "../timeline/recent-rooms.ts";
 import { timelineRoomOf } from "../timeline/timeline-state.ts";
@@ -42,7 +42,7 @@ export class TimelinePictures {
   #recent: readonly RoomId[] = [];
   readonly #stops: readonly (() => void)[];
 
-  constructor(core: Core, timeline: TimelineStore, urls: ObjectUrls = PAGE_OBJECT_URLS) {
+  constructor(core: Core, timeline: TimelineStore, urls: ObjectUrls) {
     this.#core = core;
     this.#urls = urls;
     this.#asked = new AskedPictures(urls, MOST_PICTURES);
