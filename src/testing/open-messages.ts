@@ -10,7 +10,7 @@ import type { TestAccount } from "./homeserver.ts";
 import { plainSession, until } from "./plain-session.ts";
 
 /** A timeline's rows, as the page would hold them. */
-interface FollowedRows {
+export interface FollowedRows {
   readonly timeline: CoreTimeline;
   rows(): readonly MessageItem[];
   /** The changes so far, batch by batch. */

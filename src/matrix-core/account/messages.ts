@@ -27,6 +27,7 @@ import { type MessagePlace, textContent } from "../sending/outgoing-content.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Acting } from "../timeline/acting.ts";
 import { cancelling } from "../timeline/cancelled.ts";
+import { openDeleting } from "../timeline/deleting.ts";
 import { EventSource } from "../timeline/event-source.ts";
 import { bringBackUnignored } from "../timeline/held-back.ts";
 import { clearLeftRooms } from "../timeline/left-rooms.ts";
@@ -79,9 +80,10 @@ export function startMessages(options: MessagesOptions) {
     return viewRoom(context, room.number, roomId);
   };
 
-  const actingIn = (roomId: string): Acting => new Acting(context, view(roomId), underWay);
-  const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) => actingIn(roomId).endPoll(poll));
-  const cancel = cancelling(context, outbox, (roomId, eventId) => actingIn(roomId).delete(eventId));
+  const deleteEvent = openDeleting(context);
+  const actingIn = (room: RoomView): Acting => new Acting(context, room, underWay, deleteEvent);
+  const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) => actingIn(view(roomId)).endPoll(poll));
+  const cancel = cancelling(context, outbox, (roomId, eventId) => actingIn(view(roomId)).delete(eventId));
 
   const withEmoji = async (document: EditorDocument, before?: EditorDocument): Promise<EditorDocument> => {
     if (!app.settings.isOn("ConvertEmoticons")) return document;
@@ -114,6 +116,7 @@ export function startMessages(options: MessagesOptions) {
     gifs: options.gifs,
     ownPolls,
     underWay,
+    actingIn,
     followRecovery: options.followRecovery,
     composerOf: ({ view, threadRootId, timeline, acting }) =>
       new Composer({

@@ -4,7 +4,10 @@ import { room, space } from "../../testing/records.ts";
 import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { Network } from "../session/network.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { Database } from "../storage/database.ts";
+import { OWN_TABLES } from "../storage/own-tables.ts";
 import { told } from "../told.ts";
 import type { RoomProfiles } from "./room-profiles.ts";
 import { spaceProfileOperations } from "./space-profiles.ts";
@@ -30,7 +33,15 @@ function kimsGarden(...refusals: Refusals) {
     entries: new Map(channels as never),
     spaceOf: () => ({ spaceId: garden, displayName: "Garden", categories: [], children }),
   };
-  const context = { userId: "@kim:x", rooms } as unknown as SessionContext;
+  const context = {
+    userId: "@kim:x",
+    rooms,
+    own: new Database(":memory:", OWN_TABLES),
+    homeserver: {},
+    network: new Network(),
+    synced: Promise.resolve(),
+    closing: new AbortController().signal,
+  } as unknown as SessionContext;
   const own = told<OwnProfile>({ displayName: "Kim", avatarIndex: 0, initials: "K", avatarUrl: "mxc://x/kim" });
   const { setSpaceProfile } = spaceProfileOperations(
     context,

@@ -2,7 +2,9 @@ import type { OwnProfile, PersonFace, SpacePicture, SpaceProfile } from "../../s
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { profileFace } from "../events/face.ts";
+import type { Content } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
+import { openErrands } from "../rooms/errands.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -29,6 +31,34 @@ export function spaceProfileOperations(
   };
   /** The reader as the space itself shows them. */
   const faceIn = (spaceId: string): PersonFace => profileFace(userId, rooms.memberIn(spaceId, userId)?.event.content);
+  interface Change {
+    readonly spaceId: string;
+    readonly roomIds: readonly string[];
+    readonly change: Content;
+  }
+  /** One room after another, which takes a large space minutes. Gives those that did not take it. */
+  const errands = openErrands(context, "space-profiles", async ({ roomIds, change }: Change, errand) => {
+    const refused: string[] = [];
+    // Where none took it the reader was told so.
+    if (errand.isLeft) return refused;
+    for (const [index, roomId] of roomIds.entries()) {
+      try {
+        await roomProfiles.set(roomId, change);
+      } catch (error) {
+        log.warn("a room did not take the reader's profile", { roomId, error });
+        // Nobody waits for what the app's end broke off.
+        const isLater = errand.isBrokenOff && error instanceof HomeserverError && error.mayPass;
+        if (errand.end.aborted || isLater) throw error;
+        // Without a network the others take nothing either, and each try may take a minute.
+        const isOut = error instanceof HomeserverError && error.kind === "Network";
+        refused.push(...(isOut ? roomIds.slice(index) : [roomId]));
+        if (refused.length === roomIds.length) throw error;
+        if (isOut) break;
+      }
+    }
+    return refused;
+  });
+
   return {
     async spaceProfile(spaceId: string): Promise<SpaceProfile> {
       const { displayName: name, avatarUrl } = faceIn(spaceOf(spaceId).spaceId);
@@ -40,7 +70,7 @@ export function spaceProfileOperations(
       });
     },
 
-    /** Writes one room after another; gives those that did not take it. Fails where none did. */
+    /** Gives the rooms that did not take it. Fails where none did. */
     async setSpaceProfile(
       spaceId: string,
       name: string | undefined,
@@ -56,20 +86,8 @@ export function spaceProfileOperations(
       const categories = mapped.categories.map((category) => category.spaceId);
       const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
       const roomIds = [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)];
-      const refused: string[] = [];
-      for (const [index, roomId] of roomIds.entries()) {
-        try {
-          await roomProfiles.set(roomId, change);
-        } catch (error) {
-          log.warn("a room did not take the reader's profile", { roomId, error });
-          // Without a network the others take nothing either, and each try may take a minute.
-          const isOut = error instanceof HomeserverError && error.kind === "Network";
-          refused.push(...(isOut ? roomIds.slice(index) : [roomId]));
-          if (refused.length === roomIds.length) throw error;
-          if (isOut) break;
-        }
-      }
-      return refused;
+      await errands.drop((earlier) => earlier.spaceId === spaceId);
+      return errands.run({ spaceId, roomIds, change });
     },
   };
 }

@@ -13,6 +13,7 @@ import { MEGOLM } from "../storage/room-store.ts";
 import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
+import { openErrands } from "./errands.ts";
 import { GROUP_LIMIT_MS, type Invitation, type Invitations } from "./invitations.ts";
 import type { MakeRoom } from "./making.ts";
 import type { Arrivals, membershipOperations } from "./membership.ts";
@@ -22,6 +23,7 @@ import type { RoomEntry } from "./room-entry.ts";
 const log = new Logger("matrix-core/rooms/direct-messages");
 
 const FAVOURITE = "m.favourite";
+const PATIENCE_MS = 5000;
 
 /** Private rooms of ours are encrypted from their first message on. */
 export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: MEGOLM } };
@@ -105,6 +107,10 @@ export function directMessageOperations(
     return refused;
   };
 
+  const emptyRooms = openErrands(context, "empty-rooms", async ({ roomId }: { readonly roomId: string }, errand) => {
+    errand.begin();
+    await errand.homeserver.leaveRoom(roomId);
+  });
   /** Makes it with as many as can be invited. Where nobody can there is none. */
   const create = async (people: readonly string[], more: object): Promise<NewGroup> => {
     const group = await book.whileMaking(async () => {
@@ -120,7 +126,10 @@ export function directMessageOperations(
       });
       const refused = await inviteAll(roomId, people, people.length > 1 ? "Group" : "Partner");
       if (refused.length === people.length) {
-        await homeserver.leaveRoom(roomId);
+        const left = emptyRooms.run({ roomId }).catch((error: unknown) => {
+          log.warn("a conversation without anybody could not be left", { roomId, error });
+        });
+        await within(PATIENCE_MS, left);
         throw refused[0]?.error;
       }
       const invited = people.filter((userId) => refused.every((one) => one.userId !== userId));

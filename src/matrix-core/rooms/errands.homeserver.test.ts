@@ -198,6 +198,38 @@ test("a conversation that the app's end accepts without an answer stands among t
   await until(next.list("directMessages").rows, (rows) => rows[0]?.partnerId === ada.userId);
 });
 
+test("a name for a space comes to all of its channels though the app ends meanwhile", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, reader } = run;
+  const space = await reader.createSpace("Club", "");
+  const chess = await reader.createChannel(space, "chess", "SpaceMembers");
+  const held = failFirst(proxy, new RegExp(`PUT .*${chess}/state/m\\.room\\.member`), "Held");
+  reader.setSpaceProfile(space, "Queen", { kind: "Keep" }).catch(() => undefined);
+  await held;
+  await reader.close();
+  const next = await nextRun(run);
+  expect(await next.readerName(chess)).toMatchObject({ name: "Queen" });
+  expect(await kim.call("GET", `/rooms/${encodeURIComponent(chess)}/state/m.room.member/${kim.userId}`)).toMatchObject({
+    displayname: "Queen",
+  });
+});
+
+test("what follows from an answer to an invitation, or from one that is refused, is done though it fails at first", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  void failFirst(proxy, /\/leave$/, "Refused");
+  await expect(reader.openDirectMessage("@eve:nowhere.test")).rejects.toMatchObject({ kind: "Forbidden" });
+  const owner = await syncedReader(ada);
+  const space = await owner.createSpace("Club", "");
+  const staff = await owner.createChannel(space, "staff", "Invited");
+  await owner.invite(staff, kim.userId);
+  await until(reader.list("invitations").names, (names) => names.length === 2);
+  void failFirst(proxy, new RegExp(`/join/${space}`), "Refused");
+  await reader.acceptInvitation(staff);
+  await errandsDone(reader.context.own, 30_000);
+  const { joined_rooms } = await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
+  expect(new Set(joined_rooms)).toEqual(new Set([space, staff]));
+});
+
 test("what the reader leaves, declines or takes away is gone although the answer is lost", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   const attic = await reader.createRoom("attic", "");

@@ -214,6 +214,15 @@ export function membershipOperations(
     return leaveAll({ spaceId, roomIds: parts.filter((room) => !kept.has(room)).map((room) => room.summary.roomId) });
   };
 
+  interface Following {
+    readonly spaceId: string;
+    readonly inviter: string;
+  }
+  const spacesToJoin = openErrands(context, "spaces-to-join", async ({ spaceId, inviter }: Following, errand) => {
+    errand.begin();
+    // The reader may have answered that invitation meanwhile.
+    if (rooms.room(spaceId)?.membership === "invite") await join(spaceId, [serverOf(inviter)]);
+  });
   /** Whoever is invited to a channel is invited to its space with it. They answer once, and come to both. */
   const joinSpaceOf = async (roomId: string, inviter: string): Promise<void> => {
     const channel = book.entries.get(roomId);
@@ -226,7 +235,7 @@ export function membershipOperations(
         namesOneOf(new Set([summary.roomId]), channel),
     );
     if (!space) return;
-    const joined = join(space.summary.roomId, [serverOf(inviter)]).catch((error: unknown) => {
+    const joined = spacesToJoin.run({ spaceId: space.summary.roomId, inviter }).catch((error: unknown) => {
       log.info("the space of a channel could not be joined", { roomId, error });
     });
     await within(SPACE_LIMIT_MS, joined);

@@ -16,6 +16,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import { documentOfBlocks } from "../text/written-message.ts";
+import type { DeleteEvent } from "./deleting.ts";
 import type { UnderWay } from "./under-way.ts";
 
 /** A link preview list that is empty tells every client that the message is to show none. */
@@ -26,11 +27,13 @@ export class Acting {
   readonly #context: SessionContext;
   readonly #view: RoomView;
   readonly #underWay: UnderWay;
+  readonly #delete: DeleteEvent;
 
-  constructor(context: SessionContext, view: RoomView, underWay: UnderWay) {
+  constructor(context: SessionContext, view: RoomView, underWay: UnderWay, deleteEvent: DeleteEvent) {
     this.#context = context;
     this.#view = view;
     this.#underWay = underWay;
+    this.#delete = deleteEvent;
   }
 
   /**
@@ -52,7 +55,7 @@ export class Acting {
       this.#context.turns.run(`react ${itemId} ${bareEmoji(key)}`, async () => {
         const eventId = await sent();
         const own = this.#ownReactions(eventId, key);
-        if (!isAdded) for (const { event } of own) await this.#redact(event.event_id);
+        if (!isAdded) for (const { event } of own) await this.#delete(this.#view.roomId, event.event_id);
         else if (own.length === 0) await this.#addReaction(eventId, key);
       }),
     );
@@ -80,25 +83,7 @@ export class Acting {
   }
 
   async delete(eventId: string): Promise<void> {
-    await this.#underWay.show(eventId, { kind: "Deletion" }, () => this.#redact(eventId));
-  }
-
-  async #redact(eventId: string): Promise<void> {
-    const { homeserver, events, userId } = this.#context;
-    const { room, roomId } = this.#view;
-    const transactionId = randomUUID();
-    const { event_id } = await homeserver.redact(roomId, eventId, transactionId);
-    takeOwnStep(this.#context, () => {
-      const redaction = {
-        event_id,
-        type: "m.room.redaction",
-        sender: userId,
-        origin_server_ts: Date.now(),
-        content: {},
-      };
-      events.redact(room, { ...redaction, redacts: eventId });
-      return changesOf(roomChange({ room, roomId, changedEvents: [eventId] }));
-    });
+    await this.#underWay.show(eventId, { kind: "Deletion" }, () => this.#delete(this.#view.roomId, eventId));
   }
 
   /** The text of a message as the editor takes it. */

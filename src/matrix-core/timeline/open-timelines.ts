@@ -13,7 +13,7 @@ import type { ItemIds } from "../sending/item-ids.ts";
 import type { Outbox } from "../sending/outbox.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { signedInAt } from "../session/signed-in-at.ts";
-import { Acting } from "./acting.ts";
+import type { Acting } from "./acting.ts";
 import type { EventSource } from "./event-source.ts";
 import type { History } from "./history.ts";
 import { itemOf } from "./item-builder.ts";
@@ -63,6 +63,7 @@ interface OpenTimelinesOptions {
   readonly gifs: Pick<GifService, "bytes">;
   readonly ownPolls: OwnPolls;
   readonly underWay: UnderWay;
+  readonly actingIn: (room: RoomView) => Acting;
   readonly composerOf: (box: BoxOf) => CoreComposer;
   /** How the key backup stands for this device. */
   readonly followRecovery: (onStatus: (status: RecoveryStatus) => void) => Follower;
@@ -70,7 +71,7 @@ interface OpenTimelinesOptions {
 
 /** Opens timelines and keeps the open ones up to date with everything that happens. */
 export function openTimelines(options: OpenTimelinesOptions) {
-  const { context, ids, source, reading, outbox, library, gifs, ownPolls, underWay, composerOf } = options;
+  const { context, ids, source, reading, outbox, library, gifs, ownPolls, underWay, actingIn, composerOf } = options;
   const { own, rooms, events, changes, encryption, network, closing } = context;
   const open = new Set<OpenEntry>();
   const pages = new LinkedPages(context.homeserver);
@@ -143,7 +144,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
     if (around && aroundThread !== undefined && isReplyUnread(context, room.room, around.event.event_id)) {
       reading.trackerOf(roomId, aroundThread).seen(around.event.event_id);
     }
-    const acting = new Acting(context, room, underWay);
+    const acting = actingIn(room);
     const lookup = new RelationLookup(context);
     const tracker = reading.trackerOf(roomId, threadRootId);
     const rows: TimelineRows = new TimelineRows({
