@@ -143,6 +143,18 @@ test("an invitation is answered once at a time, and its failures are told", asyn
   await page.getByRole("heading", { name: "Invitations" }).waitFor({ state: "detached" });
 });
 
+test("whoever floods the reader with invitations is ignored from any of them", async () => {
+  const from = { inviter: "Yuki Tanaka", inviterId: people.yuki.userId };
+  const core = livelyAccount({ shown: { kind: "Home" } })
+    .starts("invitations", reset([room("Chess night", from), room("Win a prize", from)]))
+    .answers("ignore", undefined);
+  const page = await openPage(core);
+  await page.getByText("Win a prize").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Ignore" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Ignore" }).click();
+  expect(await core.asked("ignore")).toEqual([people.yuki.userId]);
+});
+
 /** The lists on Home by their names, with the rows that are drawn as conversations: those with a second line. */
 const homeLists = (page: Page) =>
   page

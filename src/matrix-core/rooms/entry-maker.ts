@@ -1,4 +1,5 @@
 import type { RoomAttention } from "../attention/room-attention.ts";
+import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import { CLOSED_CONVERSATION, SPACE_ORDER } from "../events/own-data.ts";
 import { record, texts } from "../matrix-event.ts";
 import type { Changes, RoomChange } from "../session/changes.ts";
@@ -57,6 +58,7 @@ export function openEntryMaker(
     rooms,
     directWith: (roomId) => running.direct.get(roomId) ?? [],
     isMuted: (roomId) => attention.modeOf(roomId) === "Muted",
+    isIgnored: (person) => ignoredPeople(rooms).has(person),
     unreadOf: attention.unreadOf,
   };
 
@@ -107,7 +109,12 @@ export function openEntryMaker(
     derive(changes) {
       const isTold = changes.accountData.includes("m.direct");
       running = begin(isTold ? directRooms(rooms.accountData(0, "m.direct")) : direct);
-      const again = new Set([...differing(direct, running.direct), ...attention.changedRooms()]);
+      const invitations = changes.accountData.includes(IGNORED) ? rooms.rooms("invite") : [];
+      const again = new Set([
+        ...differing(direct, running.direct),
+        ...attention.changedRooms(),
+        ...invitations.map(({ roomId }) => roomId),
+      ]);
       for (const change of changes.rooms.values()) if (!again.has(change.roomId)) update(change);
       for (const roomId of again) rebuild(roomId);
     },

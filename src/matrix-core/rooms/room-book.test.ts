@@ -278,17 +278,33 @@ test("what is unread follows receipts, the reader's own words, edits, deletions 
   expect(unread()).toEqual([false, 0]);
 });
 
+const ignore = (...people: string[]): Partial<SyncAnswer> => ({
+  account_data: {
+    events: [
+      { type: "m.ignored_user_list", content: { ignored_users: Object.fromEntries(people.map((id) => [id, {}])) } },
+    ],
+  },
+});
+
+test("the invitations of somebody go when the reader ignores them, and are back once they are heard", async () => {
+  const { book, sync } = account();
+  const by = (sender: string) => {
+    const invitation = event("m.room.member", { membership: "invite" }, { key: KIM, sender });
+    return { invite_state: { events: [{ ...invitation, state_key: KIM }] } };
+  };
+  const invited = () => [...book.entries.keys()].filter((roomId) => roomId !== ROOM);
+  await sync({}, { rooms: { invite: { "!a:t": by(ADA), "!b:t": by(BEN), "!c:t": by(ADA) } } });
+  expect(invited()).toHaveLength(3);
+  await sync({}, ignore(ADA));
+  expect(invited()).toEqual(["!b:t"]);
+  await sync({}, ignore());
+  expect(invited()).toHaveLength(3);
+});
+
 test("what somebody wrote waits no more once the reader ignores them, and waits again when they are heard", async () => {
   const { sync, summary } = account();
   const mentioning = { msgtype: "m.text", body: "Kim!", "m.mentions": { user_ids: [KIM] } };
   await sync({ timeline: { events: [member(KIM), member(ADA), event("m.room.message", mentioning), say("hi", BEN)] } });
-  const ignore = (...people: string[]): Partial<SyncAnswer> => ({
-    account_data: {
-      events: [
-        { type: "m.ignored_user_list", content: { ignored_users: Object.fromEntries(people.map((id) => [id, {}])) } },
-      ],
-    },
-  });
   const waiting = () => [summary()?.unreadMessages, summary()?.unreadMentions];
   expect(waiting()).toEqual([2, 1]);
   await sync({}, ignore(ADA));

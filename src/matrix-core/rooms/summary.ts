@@ -20,6 +20,7 @@ export interface Surroundings {
   /** The people with whom the reader marked the room as a direct conversation. */
   readonly directWith: (roomId: string) => readonly string[];
   readonly isMuted: (roomId: string) => boolean;
+  readonly isIgnored: (userId: string) => boolean;
   readonly unreadOf: (room: StoredRoom) => Unread;
 }
 
@@ -31,11 +32,16 @@ const MOST_HEROES = 5;
 /** Bridges put people of another network into a room; either event tells so. */
 const BRIDGE_TYPES = ["m.bridge", "uk.half-shot.bridge"];
 
-/** Builds a room's entry from what the store holds; none when the reader is not in the room, nor invited. */
+/**
+ * Builds a room's entry from what the store holds; none when the reader is not in the room, nor invited by anybody whom
+ * they hear.
+ */
 export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry | undefined {
   const { membership, roomId } = room;
   if (membership !== "join" && membership !== "invite") return undefined;
   const { userId, rooms, database } = surroundings;
+  const own = rooms.member(room.number, userId);
+  if (membership === "invite" && own && surroundings.isIgnored(own.event.sender)) return undefined;
   const state = new Map<string, MatrixEvent[]>();
   for (const row of database.all<{ event: string }>(
     "SELECT event FROM state WHERE room = ? AND type <> 'm.room.member'",
@@ -48,7 +54,6 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
   }
   const content = (type: string): Content => state.get(type)?.find((event) => event.state_key === "")?.content ?? {};
 
-  const own = rooms.member(room.number, userId);
   const isSpace = text(content("m.room.create").type) === "m.space";
   const bridges = BRIDGE_TYPES.flatMap((type) => state.get(type) ?? []).map((event) => event.content);
   // Bots that serve the room are no part of the conversation. Not every bridge marks its own as one.
@@ -94,7 +99,8 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
     faces: isGroup && picture === undefined ? others.slice(0, FACES) : [],
     groupMemberIds: isGroup ? others.map((person) => person.userId) : [],
     partnerId: isDirect && !isGroup ? partner?.userId : undefined,
-    inviter: membership === "invite" ? inviterOf(room.number, own, rooms) : undefined,
+    inviter: membership === "invite" ? people.partner?.displayName : undefined,
+    inviterId: membership === "invite" ? people.partner?.userId : undefined,
   }) satisfies RoomSummary;
 
   return present({
@@ -179,10 +185,6 @@ function peopleOfInvitation({ number }: StoredRoom, own: Member | undefined, roo
   const inviter = own && personOf(number, own.event.sender, rooms);
   const isGroup = isDirect && own?.event.content[GROUP] === true;
   return { isDirect, isGroup, others: inviter ? [inviter] : [], count: 1, partner: inviter };
-}
-
-function inviterOf(room: number, own: Member | undefined, rooms: RoomStore): string | undefined {
-  return own && personOf(room, own.event.sender, rooms).displayName;
 }
 
 function isClosed(closed: Content | undefined, lastActivity: number): boolean {

@@ -31,6 +31,7 @@ export interface RoomSummary extends Face {
   readonly partnerId?: UserId;
   /** The name of the person who invited the reader. */
   readonly inviter?: string;
+  readonly inviterId?: UserId;
 }
 
 export interface SpaceSummary extends Face {

@@ -1,11 +1,16 @@
+import { useState } from "react";
 import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
+import type { CardAnchor } from "../../../common/controls/cards/placing.ts";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
+import { contextMenuOf, type OpenContextMenu } from "../../../common/controls/menus/context-menu.ts";
+import { Menu } from "../../../common/controls/menus/menu.tsx";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
+import { ignoreAfterAsking, ignoreEntries } from "../../../common/controls/person-menus/ignore-actions.ts";
 import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -27,6 +32,7 @@ export function InvitationsSection({ core, landLater }: InvitationsSectionProps)
   const dialogs = useDialogLayer();
   const toast = useToast();
   const answers = useStore(answersUnderWay);
+  const [menu, setMenu] = useState<OpenMenu>();
   if (invitations.length === 0) return null;
   return (
     <>
@@ -40,12 +46,35 @@ export function InvitationsSection({ core, landLater }: InvitationsSectionProps)
               underWay={answers.get(room.roomId)}
               onAccept={() => void acceptInvitation(core, toast, room, landLater)}
               onDecline={() => void askAndDecline(core, dialogs, toast, room)}
+              onMenu={(point) => setMenu({ room, anchor: { kind: "Point", ...point } })}
             />
           )}
         </GrowingRows>
       </ul>
+      {menu && <InviterMenu core={core} {...menu} onClose={() => setMenu(undefined)} />}
     </>
   );
+}
+
+interface OpenMenu {
+  readonly room: RoomSummary;
+  readonly anchor: CardAnchor;
+}
+
+/** Ends all invitations of somebody at once: to decline a hundred takes two hundred clicks. */
+function InviterMenu({
+  core,
+  room: { displayName, inviterId, inviterName = "" },
+  anchor,
+  onClose,
+}: OpenMenu & Pick<InvitationsSectionProps, "core"> & { readonly onClose: () => void }) {
+  const dialogs = useDialogLayer();
+  const toast = useToast();
+  if (inviterId === undefined) return null;
+  const inviter = { userId: inviterId, displayName: inviterName };
+  const ignore = (): void => void ignoreAfterAsking(core, dialogs, toast, inviter);
+  const entries = ignoreEntries({ isReader: false, ignored: false }, { ignore, unignore: () => undefined });
+  return <Menu entries={entries} anchor={anchor} label={displayName} width="Menu" onClose={onClose} />;
 }
 
 interface InvitationRowProps {
@@ -54,15 +83,21 @@ interface InvitationRowProps {
   readonly underWay: string | undefined;
   readonly onAccept: () => void;
   readonly onDecline: () => void;
+  readonly onMenu: OpenContextMenu;
 }
 
-function InvitationRow({ room, underWay, onAccept, onDecline }: InvitationRowProps) {
+function InvitationRow({ room, underWay, onAccept, onDecline, onMenu }: InvitationRowProps) {
   const { displayName, isSpace, inviterName } = room;
   const line = underWay ?? (inviterName === undefined ? undefined : `Invited by ${inviterName}`);
   const isBusy = underWay !== undefined;
   const subject = [displayName, line].filter(Boolean).join(", ");
   return (
-    <li aria-label={displayName} aria-busy={isBusy} className={styles.row}>
+    <li
+      aria-label={displayName}
+      aria-busy={isBusy}
+      className={styles.row}
+      onContextMenu={room.inviterId === undefined ? undefined : contextMenuOf(onMenu)}
+    >
       {isSpace ? (
         <FacePicture face={room} size={AVATAR_SIZES.List} shape="RoundedSquare" />
       ) : (
