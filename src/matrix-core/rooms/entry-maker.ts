@@ -64,8 +64,14 @@ export function openEntryMaker(
 
   const write = (room: StoredRoom, made: RoomEntry | undefined): void => {
     const earlier = known(room.roomId);
-    // A new name is a member event too; the reader has been there since the first.
-    const entry = made && earlier?.membership === made.membership ? { ...made, since: earlier.since } : made;
+    // A new name is a member event too; the reader has been there since the first. An entry by other rules tells that too.
+    const before =
+      earlier ??
+      database.get<Pick<RoomEntry, "membership" | "since">>(
+        "SELECT summary ->> '$.membership' AS membership, summary ->> '$.since' AS since FROM room WHERE number = ?",
+        room.number,
+      );
+    const entry = made && before?.membership === made.membership ? { ...made, since: before.since } : made;
     // What the homeserver has yet to take is not to outlive this run: the next one makes such an entry anew.
     const lasts = entry && !rooms.isExpecting(room.number);
     database.run("UPDATE room SET summary = ? WHERE number = ?", lasts ? JSON.stringify(entry) : null, room.number);

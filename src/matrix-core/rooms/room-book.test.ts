@@ -365,12 +365,15 @@ test("mentions wait until they are read or deleted, whatever the reader has read
   expect(waiting()).toEqual([0, 0]);
 });
 
-test("a new name of the reader's makes no room one that they have just joined", async () => {
-  const { book, sync } = account();
+test("a new name of the reader's makes no room one that they have just joined, nor does a new version", async () => {
+  const { book, sync, context } = account();
   await sync({ state: { events: [member(KIM, "Kim")] } });
   const joined = book.entries.get(ROOM)?.since;
   await sync({ timeline: { events: [member(KIM, "Kimberly")] } });
   expect([joined, book.entries.get(ROOM)?.since]).toEqual([expect.any(Number), joined]);
+  context.rooms.keep("rooms/summaries", "other rules");
+  const updated = openRoomBook(context, watchAttention(context));
+  expect(updated.entries.get(ROOM)?.since).toBe(joined);
 });
 
 test("votes, the end of a poll and a request to verify somebody are no messages that wait", async () => {
