@@ -29,5 +29,5 @@ export function useAvatarContent(source: Face, drawnSize: number): AvatarContent
   const avatars = useAvatars();
   const { avatarIndex, initials, avatarUrl } = source;
   const pictureUrl = useStore(avatarUrl ? avatars.picture(avatarUrl, drawnSize) : NO_PICTURE);
-  return { paletteIndex: avatarIndex, initials, pictureUrl };
+  return { paletteIndex: avatarIndex, initials, pictureUrl, hasPicture: avatarUrl !== undefined };
 }

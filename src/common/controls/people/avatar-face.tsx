@@ -12,6 +12,8 @@ export interface AvatarContent {
   readonly initials: string;
   /** A picture that is ready to be drawn. */
   readonly pictureUrl?: string | undefined;
+  /** There is one, though it may still be on its way: most come before the initials could be read. */
+  readonly hasPicture?: boolean | undefined;
   /** The same picture in another size, drawn until this one has loaded. */
   readonly previewUrl?: string | undefined;
   /** Draws the product's mark in place of the initials. */
@@ -44,7 +46,7 @@ interface AvatarFaceProps {
 
 /** One face: the picture once it has loaded, and the initials on the owner's colour until then or without one. */
 export function AvatarFace({ content, size, shape, cut, className }: AvatarFaceProps) {
-  const { paletteIndex, initials, pictureUrl, previewUrl, mark = false } = content;
+  const { paletteIndex, initials, pictureUrl, previewUrl, hasPicture = false, mark = false } = content;
   const [loaded, setLoaded] = useState<LoadedPicture>();
   const picture = useRef<HTMLImageElement>(null);
 
@@ -70,7 +72,7 @@ export function AvatarFace({ content, size, shape, cut, className }: AvatarFaceP
     >
       {!isShown && !isPreviewed && (
         <div
-          className={styles.plate}
+          className={classNames(styles.plate, hasPicture && styles.late)}
           style={{
             background: `var(--brush-avatar${paletteIndex})`,
             color: `var(--brush-on-avatar${paletteIndex})`,
