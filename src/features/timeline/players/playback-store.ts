@@ -80,8 +80,10 @@ export class PlaybackStore {
     return file;
   }
 
-  /** Fetches the file, unless that was tried before. */
+  /** Fetches the file, also anew: one that did not come or can't be played may do so the next time. */
   load(file: PlayedFile): void {
+    if (file.state.kind === "Loading") return;
+    file.forget(this.#urls);
     const { key, itemId } = file.request;
     file.load(
       () => this.#core.timelineMedia(key, itemId),
@@ -89,13 +91,6 @@ export class PlaybackStore {
       () => this.#files.get(nameOf(file.request)) === file,
       (error) => logger.warn("a row's file could not be loaded", { ...key, itemId, error }),
     );
-  }
-
-  /** Fetches the file anew. */
-  reload(file: PlayedFile): void {
-    if (file.state.kind === "Loading") return;
-    file.forget(this.#urls);
-    this.load(file);
   }
 
   /** To be called when the reader plays something; tells whether that is still the last thing that they played. */

@@ -32,7 +32,6 @@ test("a file is fetched once, when it is played, and let go of with its room, af
   expect(timelineMedia).not.toHaveBeenCalled();
   playback.load(file);
   playback.load(playback.file(request));
-  playback.reload(file);
   expect(timelineMedia).toHaveBeenCalledTimes(1);
   answer();
   await vi.waitFor(() => expect(file.snapshot()).toBe("blob:1"));

@@ -78,7 +78,7 @@ test("a file that comes late does not start over the head of what was played mea
   await player(page, voice).getByRole("button", { name: "Play" }).waitFor();
 });
 
-test("a film that can't be played says so and is fetched anew; a sound only says so", async () => {
+test("a film or sound that can't be played says so, and is fetched anew with the next press", async () => {
   const core = roomOf(film, sound).answers("timelineMedia", new Uint8Array([1, 2, 3]));
   const page = await open(core);
   await press(player(page, sound), "Play");
@@ -88,7 +88,9 @@ test("a film that can't be played says so and is fetched anew; a sound only says
   core.answers("timelineMedia", silence(60));
   await press(player(page, film), "Play");
   await player(page, film).getByRole("button", { name: "Pause" }).waitFor();
-  expect(core.sent("timelineMedia")).toHaveLength(3);
+  await press(player(page, sound), "Play");
+  await player(page, sound).getByRole("button", { name: "Pause" }).waitFor();
+  expect(core.sent("timelineMedia")).toHaveLength(4);
 });
 
 test("the track seeks where it is pressed, and the volume's card closes by a press elsewhere, on its button or on Escape", async () => {

@@ -13,8 +13,6 @@ export interface RowPlayer extends MediaControls {
   readonly isWaiting: boolean;
   /** Why the file does not play. */
   readonly problem: string | undefined;
-  /** Fetches a file anew that could not be played. */
-  readonly retry: () => void;
   /** For the media element, which shows while the file is there. */
   readonly element:
     | {
@@ -39,24 +37,17 @@ export function useRowPlayer({ playback, timelineKey }: RowPlayers, itemId: Item
   const { state, controls, follow } = useMediaElement(attach, durationMs);
   const [isStillWished, setWished] = useState(() => () => false);
 
-  const wish = (): void => {
-    const made = playback.wish();
-    setWished(() => made);
-  };
   return {
     ...controls,
     state,
     isWaiting: kind === "Loading",
     problem: kind === "Failed" || isUnplayable ? CANNOT_PLAY : undefined,
     play: () => {
-      wish();
-      if (src === undefined) playback.load(file);
-      else controls.play();
-    },
-    retry: () => {
-      wish();
+      const isStillLast = playback.wish();
+      setWished(() => isStillLast);
+      if (src !== undefined && !isUnplayable) return controls.play();
       setUnplayable(false);
-      playback.reload(file);
+      playback.load(file);
     },
     // A file that comes late starts nothing over the head of what was played meanwhile.
     element: src === undefined ? undefined : { src, autoPlay: isStillWished(), ref: follow },

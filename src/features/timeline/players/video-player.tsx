@@ -45,8 +45,7 @@ export function VideoPlayer({ itemId, media, players, pictures, onDownload, fill
     const isByKey = document.activeElement?.matches(":focus-visible");
     flushSync(() => {
       setOpened(true);
-      if (problem === undefined) player.play();
-      else player.retry();
+      player.play();
     });
     // The disc has gone, and the keyboard goes on at the controls.
     if (isByKey) frame.current?.querySelector("button")?.focus();
