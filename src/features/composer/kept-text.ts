@@ -27,9 +27,9 @@ export function keepText(core: KeepingCore, key: TimelineKey, typed: TypedText):
     .catch((error: unknown) => logger.warn("the typing notice could not be sent", { ...key, error }));
 }
 
-/** Begins a box with a text that another part of the page asked for. It takes the draft's place. */
+/** Begins a box with a text that another part of the page asked for. */
 export function putSeed(core: KeepingCore, key: TimelineKey, typed: TypedText, markdown: string): void {
-  typed.put(markdown);
+  typed.begin(markdown);
   keepDraft(core, key, typed);
 }
 

@@ -92,6 +92,13 @@ export class TypedText {
     else this.#earlier = this.#earlier ? `${this.#earlier}\n${markdown}` : markdown;
   }
 
+  /** Begins the box with a text. What it held waits for the next visit, or goes on where it has begun so already. */
+  begin(markdown: string): void {
+    if (!isBlankMarkdown(this.#text) && this.#text.startsWith(markdown.trimEnd())) return;
+    this.#earlier = isBlankMarkdown(this.draft) ? "" : this.draft;
+    this.put(markdown);
+  }
+
   /** Notes what the reader typed. */
   typed(markdown: string): void {
     this.#text = markdown;

@@ -197,6 +197,30 @@ it("leaves a reader who has gone on in the settings there when the report opens 
   expect(await page.getByRole("textbox", { name: "Device Name" }).inputValue()).toBe("Desk");
 });
 
+it("leaves a report that is half written as it stands, and loses no other words of its conversation", async () => {
+  core.answers("openReportConversation", rooms.seedlings.roomId);
+  const page = await openPage(core, { bridge });
+  const box = page.getByRole("textbox", { name: "Message #seedlings" });
+  const report = async (): Promise<void> => {
+    const asked = core.sent("openReportConversation").length;
+    await page.keyboard.press("Control+,");
+    await entry(page, "System").click();
+    await button(page, "Copy debug information").click();
+    await core.asked("openReportConversation", asked + 1);
+    await settings(page).waitFor({ state: "detached" });
+  };
+  await box.click();
+  await page.keyboard.type("Hello");
+  await report();
+  await box.getByText("!new-issue").waitFor();
+  expect(core.sent("keepDraft").at(-1)?.[1]).toBe("Hello\n!new-issue ");
+  await box.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("the list jumps");
+  await report();
+  await expect.poll(() => page.getByRole("listitem", { name: /debug information/ }).count()).toBe(2);
+  expect(await box.innerText()).toBe("!new-issue the list jumps");
+});
+
 it("signs out and stops ignoring only after a yes", async () => {
   const { kofi, lea } = people;
   core.starts("ignored", [kofi.userId, lea.userId]).refuses("personCard", "Network").refuses("unignore", "Network");
@@ -385,6 +409,14 @@ it("signs a device out with the password, or on the reader's account page", asyn
   core.refuses("signOutDevice", "Network");
   await page.keyboard.press("Enter");
   await dialog.getByText("The device could not be signed out. The log holds the details.").waitFor();
+  const late = core.holds("signOutDevice");
+  await page.keyboard.press("Enter");
+  const { refuse } = await late;
+  await page.keyboard.press("Escape");
+  refuse("WrongPassword");
+  await toast(page, "Sign out Tablet: That password is not right. Check it and try again.");
+  await signOut("Tablet").click();
+  await dialog.getByLabel("Password").fill(" secret");
   core.answers("signOutDevice", undefined).answers("devices", DEVICES.slice(0, 2));
   await page.keyboard.press("Enter");
   await dialog.waitFor({ state: "detached" });
