@@ -23,8 +23,10 @@ export function ResetPasswordDialog({ core, onFinished, onCancel }: ResetPasswor
       confirm={{ label: "Reset identity", kind: "Danger" }}
       checkingLine="Resetting your identity..."
       check={async (password) => onFinished(await core.finishIdentityReset(password))}
-      failed={(error) => {
+      failed={(error, isGone) => {
         logger.warn("the identity reset was not finished", { error });
+        // That is what a cancel is for.
+        if (isGone) return "";
         const isWrong = error instanceof CoreError && error.kind === "WrongPassword";
         return isWrong ? WRONG_PASSWORD_PROBLEM : resetProblemOf(error);
       }}

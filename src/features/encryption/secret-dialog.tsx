@@ -19,8 +19,8 @@ interface SecretDialogProps {
   /** Shown while the secret is checked. */
   readonly checkingLine: string;
   readonly check: (secret: string) => Promise<void>;
-  /** What to tell the reader of a failed check. */
-  readonly failed: (error: unknown) => string;
+  /** What to tell the reader of a failed check, if anything: the dialogue may have gone by then. */
+  readonly failed: (error: unknown, isGone: boolean) => string;
   readonly onCancel: () => void;
 }
 
@@ -41,6 +41,10 @@ export function SecretDialog({
   const input = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const secret = field.trimmed ? typed.trim() : typed;
+  const problemOf = (error: unknown, isGone: boolean): string => {
+    const text = failed(error, isGone);
+    return isGone && text !== "" ? `${title}: ${text}` : text;
+  };
 
   return (
     <FieldDialog
@@ -56,7 +60,7 @@ export function SecretDialog({
       primary={{
         ...confirm,
         disabled: checking || secret === "",
-        onClick: () => void attempt(() => check(secret), failed),
+        onClick: () => void attempt(() => check(secret), problemOf),
       }}
       onClose={onCancel}
       onBackdrop={onCancel}

@@ -2,8 +2,6 @@ import { useAttempt } from "../../common/controls/dialogs/use-attempt.ts";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { nameInSentence } from "../../common/controls/name-in-sentence.ts";
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS, withReason } from "../../common/controls/problem-lines.ts";
-import { useToast } from "../../common/controls/toasts/use-toast.ts";
-import { useIsShown } from "../../common/controls/use-is-shown.ts";
 
 const CREATE_PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
@@ -30,19 +28,16 @@ export function useCreation(): {
     failed: (error: unknown) => void,
   ) => Promise<Made | undefined>;
 } {
-  const toast = useToast();
-  const isShown = useIsShown();
   const { busy, problem, attempt } = useAttempt();
   useFocusBack(busy);
   return {
     busy,
     problem,
     create: (name, make, failed) =>
-      attempt(make, (error) => {
+      attempt(make, (error, isGone) => {
         failed(error);
         const line = createProblemOf(error);
-        if (!isShown()) toast({ kind: "Failure", text: `${nameInSentence(name)}: ${line}` });
-        return line;
+        return isGone ? `${nameInSentence(name)}: ${line}` : line;
       }),
   };
 }

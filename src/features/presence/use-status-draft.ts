@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { useAttempt } from "../../common/controls/dialogs/use-attempt.ts";
 import type { PresenceHost } from "../../common/controls/people/profile-host.ts";
-import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useIsShown } from "../../common/controls/use-is-shown.ts";
 import { useRead } from "../../common/controls/use-read.ts";
 import type { StatusCore } from "../../common/core/core.ts";
@@ -32,7 +31,6 @@ export function useStatusDraft({ core, clock }: Pick<PresenceHost, "core" | "clo
   const [clearAfter, chooseClearAfter] = useState<ClearAfter>(() => startingClearAfter(opened));
   const { busy: saving, problem, attempt } = useAttempt();
   const isShown = useIsShown();
-  const toast = useToast();
   const read = useRead(core, [], readLimits);
   const limits = read === "Reading" || !read ? NO_LIMITS : statusLimitsOf(typed, read);
   const canSave = !saving && !limits.overLimits;
@@ -44,9 +42,7 @@ export function useStatusDraft({ core, clock }: Pick<PresenceHost, "core" | "clo
   };
   const failed = (error: unknown): string => {
     logger.warn("the custom status could not be set", { error });
-    const text = `${FAILED_WORDS.Set}: ${reasonOf(error)}`;
-    if (!isShown()) toast({ kind: "Failure", text });
-    return text;
+    return `${FAILED_WORDS.Set}: ${reasonOf(error)}`;
   };
 
   return {

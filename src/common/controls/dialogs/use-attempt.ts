@@ -1,14 +1,19 @@
 import { useRef, useState } from "react";
+import { useToast } from "../toasts/use-toast.ts";
+import { useIsShown } from "../use-is-shown.ts";
 
 interface Attempts {
   /** One is under way, or has succeeded: the dialogue goes then. */
   readonly busy: boolean;
   /** What the reader is told of the last one, which failed. */
   readonly problem: string | undefined;
-  /** Gives what `run` does, or nothing where that fails; `failed` finds the words for it. Does nothing while busy. */
+  /**
+   * Gives what `run` does, or nothing where that fails; `failed` finds the words for it. Where the dialogue has gone by then
+   * a toast says them, unless there are none. Does nothing while busy.
+   */
   readonly attempt: <Value>(
     run: () => Promise<Value>,
-    failed: (error: unknown) => string,
+    failed: (error: unknown, isGone: boolean) => string,
   ) => Promise<Value | undefined>;
 }
 
@@ -18,6 +23,8 @@ export function useAttempt(): Attempts {
   const [problem, setProblem] = useState<string>();
   /** Also between two presses that come before the next drawing. */
   const isRunning = useRef(false);
+  const isShown = useIsShown();
+  const toast = useToast();
   return {
     busy,
     problem,
@@ -30,8 +37,10 @@ export function useAttempt(): Attempts {
         return await run();
       } catch (error) {
         isRunning.current = false;
+        const text = failed(error, !isShown());
+        if (!isShown() && text !== "") toast({ kind: "Failure", text });
         // Together with the problem, which a field can only then be focused for.
-        setProblem(failed(error));
+        setProblem(text);
         setBusy(false);
         return undefined;
       }

@@ -3,10 +3,12 @@ import { FieldDialog } from "../../../common/controls/dialogs/field-dialog.tsx";
 import { useAttempt } from "../../../common/controls/dialogs/use-attempt.ts";
 import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
+import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
 import type { DeviceListStore } from "../../../common/core/encryption/device-list-store.ts";
 import { CoreError } from "../../../shared/core-error.ts";
 import type { OwnDevice } from "../../../shared/core-port/encryption.ts";
 import { Logger } from "../../../shared/log.ts";
+import { deviceTitle } from "./device-words.ts";
 
 const logger = new Logger("features/settings/devices/rename-device-dialog");
 
@@ -31,12 +33,14 @@ export function RenameDeviceDialog({ device, devices, onClose }: RenameDeviceDia
     await devices.rename(device.id, name);
     close();
   };
-  const failed = (error: unknown): string => {
+  const failed = (error: unknown, isGone: boolean): string => {
     logger.warn("the device's name could not be saved", { error });
     // Homeservers have limits of their own for names, and say them.
-    return error instanceof CoreError && error.kind === "Failed"
-      ? `The name could not be saved: ${error.message}.`
-      : PROBLEM;
+    const text =
+      error instanceof CoreError && error.kind === "Failed"
+        ? `The name could not be saved: ${error.message}.`
+        : PROBLEM;
+    return isGone ? `${nameInSentence(deviceTitle(device))}: ${text}` : text;
   };
 
   return (
