@@ -82,6 +82,16 @@ test.each([
   await room.close();
 });
 
+test("a message from a room that the reader was put out of meanwhile is no news", async () => {
+  const { room, context, alerts } = followed();
+  context.database.run("UPDATE room SET membership = 'leave' WHERE number = ?", room.room);
+  room.take({
+    event: said("look, Kim", { origin_server_ts: Date.now(), content: { "m.mentions": { user_ids: [KIM] } } }),
+  });
+  expect(alerts).toEqual([]);
+  await room.close();
+});
+
 test.each([
   ["is none of what was said before", {}, ["after"]],
   ["that only brings a new name is no arrival", { prev_content: { membership: "join" } }, ["before", "after"]],

@@ -73,9 +73,11 @@ export function followAlerts(
 function alertOf(context: SessionContext, book: RoomBook, { roomId, messageId }: NotedEvent): Alert | undefined {
   const { events, rooms } = context;
   const stored = events.byId(messageId);
-  const room = rooms.numberOf(roomId);
-  if (!stored || room === undefined) return undefined;
-  const { senderName, preview, media, threadRootId } = messageLineOf(stored, viewRoom(context, room, roomId), events);
+  const room = rooms.room(roomId);
+  // What was said before the reader was put out of a room leads nowhere.
+  if (!stored || room?.membership !== "join") return undefined;
+  const view = viewRoom(context, room.number, roomId);
+  const { senderName, preview, media, threadRootId } = messageLineOf(stored, view, events);
   const body = preview === "" ? (media?.filename ?? text(stored.event.content.body) ?? "") : preview;
   return present({
     senderName,
