@@ -191,18 +191,20 @@ test("thousands of unread messages are counted on, until their reader has read t
     return changesOf(roomChange({ room, roomId, receipts: [context.userId] }));
   });
   expect(waiting().messages).toBe(5090);
-  take({ event: said("mine", { sender: context.userId }) }, { event: said("yours") });
+  const unsigned = { transaction_id: newTransactionId(Date.now()) };
+  take({ event: said("mine", { sender: context.userId, unsigned }) }, { event: said("yours") });
   expect(waiting().messages).toBe(1);
 });
 
 test.each([
   ["at once", 0, 0],
   ["an hour after it was written", 3_600_000, 2],
+  ["from another device", undefined, 2],
 ])("a message that goes out %s tells whether its writer has read what came before it", (_, ageMs, unread) => {
   const { context, take, waiting } = ruledRoom();
   take({ event: said("Where are you?") }, { event: said("We begin.") });
   expect(waiting().messages).toBe(2);
-  const unsigned = { transaction_id: newTransactionId(Date.now() - ageMs) };
+  const unsigned = ageMs === undefined ? {} : { transaction_id: newTransactionId(Date.now() - ageMs) };
   take({ event: said("On my way", { sender: context.userId, unsigned }) });
   expect(waiting().messages).toBe(unread);
 });

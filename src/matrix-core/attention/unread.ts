@@ -26,6 +26,12 @@ export const IS_MESSAGE = `(type IN ('m.room.message', 'm.room.encrypted', 'm.st
   AND coalesce(relation_type, '') NOT IN ('m.replace', 'm.thread', 'm.annotation', 'm.reference')
   AND event ->> '$.unsigned.redacted_because' IS NULL) IS TRUE`;
 
+/**
+ * Whether a message of the reader's tells that they have read what stood before it, by SQL. One that had waited for the network
+ * doesn't, nor does one from another device: it may have waited there, and what was read there comes as a receipt.
+ */
+const TELLS_OF_READING = "(transaction_id IS NOT NULL AND waits IS NULL)";
+
 /** A sender's clock may be ahead by a time zone. What is later than this by its reader's receipt was not sent then. */
 const AHEAD_MS = 24 * 3_600_000;
 
@@ -57,7 +63,7 @@ interface LongRun {
 const longRuns = new WeakMap<Database, Map<number, LongRun>>();
 
 /**
- * Where the reader has read up to: their newest receipt, from any device, or what they wrote later, unless that went out
+ * Where the reader has read up to: their newest receipt, from any device, or what they wrote here later, unless that went out
  * long after they had written it. None for a room without a history.
  */
 export function readPositionOf(database: Database, userId: string, room: number): ReadPosition | undefined {
@@ -97,7 +103,7 @@ export function readPositionOf(database: Database, userId: string, room: number)
   const written =
     database.get<{ position: number }>(
       `SELECT position FROM event INDEXED BY event_message
-       WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND waits IS NULL AND ${IS_MESSAGE}
+       WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND ${TELLS_OF_READING} AND ${IS_MESSAGE}
        ORDER BY position DESC LIMIT 1`,
       room,
       segment,
@@ -114,9 +120,9 @@ export function readPositionOf(database: Database, userId: string, room: number)
   return { segment, position, time: readTime, isExact };
 }
 
-/** Whether a message of the reader's went out long after they had written it: it doesn't say that they have read what stood there. */
-export const wentOutLate = (database: Database, eventId: string): boolean =>
-  database.get("SELECT 1 FROM event WHERE event_id = ? AND waits = 0", eventId) !== undefined;
+/** Whether the reader had read what stood before a message of theirs when they wrote it. */
+export const tellsOfReading = (database: Database, eventId: string): boolean =>
+  database.get(`SELECT 1 FROM event WHERE event_id = ? AND ${TELLS_OF_READING}`, eventId) !== undefined;
 
 /** The positions of a segment's first and last event. */
 function ends(database: Database, room: number, segment: number): { readonly oldest: number; readonly newest: number } {

@@ -265,7 +265,7 @@ test("what is unread follows receipts, the reader's own words, edits, deletions 
   expect(unread()).toEqual([true, 2]);
   await sync({ timeline: { events: [{ ...event("m.room.redaction", {}), redacts: second.event_id }] } });
   expect(unread()).toEqual([true, 1]);
-  await sync({ timeline: { events: [say("my answer", KIM)] } });
+  await sync({ timeline: { events: [{ ...say("my answer", KIM), unsigned: { transaction_id: "mine" } }] } });
   expect(unread()).toEqual([false, 0]);
   // After a gap only the homeserver knows how many there were.
   await sync({

@@ -2,7 +2,7 @@ import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { Batch } from "../../shared/list-diff.ts";
 import { atTime } from "../at-time.ts";
-import { wentOutLate } from "../attention/unread.ts";
+import { tellsOfReading } from "../attention/unread.ts";
 import { answeredBy, POLL_END, threadRootOf } from "../events/event-kinds.ts";
 import type { RoomView } from "../events/room-view.ts";
 import type { Follower } from "../interface.ts";
@@ -307,7 +307,7 @@ export class TimelineRows {
 
   /**
    * The line is drawn once, above the first message of others that was unread then. It moves only as the reader reads on
-   * elsewhere. Whoever wrote had read what stood there, unless their message waited for the network.
+   * elsewhere. Whoever wrote here had read what stood there, unless their message waited for the network.
    */
   #placeMarker(entries: readonly Entry[]): void {
     const readUpTo = this.#markerDue;
@@ -318,7 +318,7 @@ export class TimelineRows {
     const { database } = this.#options.context;
     const written = later.findLastIndex(
       ({ eventId, item }) =>
-        item?.isOwn && item.kind !== "System" && !item.isLocalEcho && !wentOutLate(database, eventId),
+        item?.isOwn && item.kind !== "System" && !item.isLocalEcho && tellsOfReading(database, eventId),
     );
     const isUnread = later.slice(written + 1).some(({ item }) => item && !item.isOwn && item.kind !== "System");
     // What came may lie behind the loaded rows.
