@@ -92,15 +92,15 @@ export function openNoting(
     return isTold ? messageId : undefined;
   };
 
-  /** Notes anew an event that was known already: it was deleted, or its key has come. */
+  /** Notes an event that no sync brings: it was deleted, its key has come, or it had fallen into a gap. */
   const noteAgain = (change: RoomChange, judgeEvent: JudgeEvent, eventId: string): void => {
     const stored = events.byId(eventId);
     // Whether the reader's own went out late shows only as it comes.
     if (!stored || stored.event.sender === userId) return;
     const isGone = stored.event.unsigned?.redacted_because !== undefined;
     if (isGone) database.run("DELETE FROM mention WHERE event_id = ?", eventId);
-    if (isGone || stored.encrypted) database.run("UPDATE event SET waits = NULL WHERE event_id = ?", eventId);
-    if (isGone || !stored.encrypted || isEditedOut(change.roomId, stored)) return;
+    database.run("UPDATE event SET waits = NULL WHERE event_id = ?", eventId);
+    if (isGone || isEditedOut(change.roomId, stored)) return;
     note(change, judgeEvent, stored.event, stored.event.type, stored.event.content);
   };
 

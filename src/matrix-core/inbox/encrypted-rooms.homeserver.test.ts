@@ -77,8 +77,8 @@ test("a mention that the sync left out of an encrypted room is counted and liste
 
   network.disconnect();
   await box.send(`[Kim](https://matrix.to/#/${kim.userId}) do you?`);
-  for (let number = 1; number <= 160; number += 1) await box.send(`message ${number}`);
-  await writing.reach((all) => all.at(-1)?.body === "message 160" && !all.at(-1)?.isLocalEcho);
+  for (let number = 1; number <= 60; number += 1) await box.send(`message ${number}`);
+  await writing.reach((all) => all.at(-1)?.body === "message 60" && !all.at(-1)?.isLocalEcho);
   network.connect();
   await until(rows, ([trip]) => trip?.unreadMentions === 1);
   expect((await reader.session.inboxMentions()).mentions).toMatchObject([
@@ -86,5 +86,28 @@ test("a mention that the sync left out of an encrypted room is counted and liste
   ]);
   await reader.session.markRead(room);
   await until(rows, ([trip]) => trip?.unreadMentions === 0);
+  await network.close();
+});
+
+test("a mention and a reply in a thread wait also once an open room has closed the gap that they fell into", async () => {
+  const homeserver = inject("homeserver");
+  const network = await openHomeserverProxy(homeserver);
+  const [kim, ada] = [await newAccount(homeserver, "kim"), await newAccount(homeserver, "ada")];
+  const room = await ada.createRoom({ name: "Trip", open: true });
+  await kim.join(room);
+  const { session } = await signIn(kim, network.address);
+  const rows = listRows((take) => session.followRoomList("roomsByName", take));
+  const reading = await followRoom(session, room);
+  const root = await kim.say(room, "shall we?");
+  await reading.reach((all) => all.at(-1)?.body === "shall we?");
+  reading.seen();
+
+  network.disconnect();
+  await ada.say(room, "Kim?", { "m.mentions": { user_ids: [kim.userId] } });
+  await ada.say(room, "we shall", { "m.relates_to": { rel_type: "m.thread", event_id: root } });
+  await ada.chatter(room, 80);
+  network.connect();
+  await reading.reach((all) => all.some(({ body }) => body === "Kim?"));
+  expect(rows()).toMatchObject([{ unreadMentions: 1, unreadMessages: 82 }]);
   await network.close();
 });

@@ -33,7 +33,10 @@ export interface RoomChange {
   readonly receipts: readonly string[];
   /** Who types now; none when that did not change. */
   readonly typing?: readonly string[];
-  /** Ids of known events that changed: decrypted late, redacted, or edited and answered in a gap of the sync. */
+  /**
+   * Ids of events that changed: decrypted late, redacted, or edited and answered in a gap of the sync; and of messages that
+   * were found in one.
+   */
   readonly changedEvents: readonly string[];
 }
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
+import { ChangeFeed } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
@@ -10,6 +11,7 @@ import { EventSource } from "./event-source.ts";
 import { clearLeftRooms } from "./left-rooms.ts";
 
 const ROOM = "!room:x";
+const changes = new ChangeFeed();
 
 interface Told {
   readonly event: MatrixEvent;
@@ -113,7 +115,7 @@ test.each([
         return (state >> 8) % count;
       };
       const server = serverRoom(() => (upTo(lateOneIn) === 0 ? upTo(latest + 1) : 0));
-      const context = { homeserver: server.homeserver, rooms, events, database };
+      const context = { homeserver: server.homeserver, rooms, events, database, own: database, changes };
       const source = new EventSource(context as unknown as SessionContext);
       let synced = 0;
       /** An answer of the sync: all that has come since the last one, or after a long absence only the newest of it. */
@@ -159,7 +161,14 @@ test.each([
 
 test("reading on to the present leads over a stretch that the reader may not see", async () => {
   const server = serverRoom(() => 0);
-  const context = { homeserver: server.homeserver, rooms, events, database } as unknown as SessionContext;
+  const context = {
+    homeserver: server.homeserver,
+    rooms,
+    events,
+    database,
+    own: database,
+    changes,
+  } as unknown as SessionContext;
   const source = new EventSource(context);
   server.grow(400);
   for (let number = 100; number < 300; number += 1) server.hidden.add(number);
@@ -179,6 +188,8 @@ test("a message that came late can be opened amid those that the sync brought, a
     rooms,
     events,
     database,
+    own: database,
+    changes,
   } as unknown as SessionContext);
   const sync = (since?: string): void => {
     const from = server.told.length - 10;
@@ -198,7 +209,7 @@ test("a message that came late can be opened amid those that the sync brought, a
 test("whoever comes back to a room that is being cleared finds all that was said there", async () => {
   const server = serverRoom(() => 0);
   const context = {
-    ...{ homeserver: server.homeserver, rooms, events, database, userId: "@a:x" },
+    ...{ homeserver: server.homeserver, rooms, events, database, own: database, changes, userId: "@a:x" },
     ...{ synced: Promise.resolve(), closing: new AbortController().signal },
   } as unknown as SessionContext;
   const source = new EventSource(context);

@@ -6,6 +6,7 @@ import type { HistoryPage, RelationsPage } from "../session/answers.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError, whereNotOffered, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { signedInAt } from "../session/signed-in-at.ts";
 import { type IncomingEvent, LOOSE, MOST_LATE, type Segment, type StoredEvent } from "../storage/event-store.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 
@@ -170,10 +171,10 @@ export class EventSource {
 
   /**
    * Writes a stretch of the history. In a gap of the sync it may delete, edit or answer what was known before, which every
-   * view of that has to hear.
+   * view of that has to hear, or mention the reader.
    */
   #write(roomId: string, incoming: readonly IncomingEvent[], write: () => void): void {
-    const { rooms, events, database } = this.#context;
+    const { rooms, events, database, own } = this.#context;
     const room = rooms.ensure(roomId);
     const news = incoming.map(({ event }) => event).filter((event) => !events.placeOf(event.event_id)?.segment);
     const deletions = news.filter((event) => {
@@ -181,7 +182,11 @@ export class EventSource {
       return event.type === "m.room.redaction" && deleted?.room === room && !isRedacted(deleted);
     });
     const told = news.flatMap(({ content }) => relationOf(content)?.target ?? []);
-    const changed = [...new Set(told)].filter((eventId) => events.placeOf(eventId)?.room === room);
+    const known = [...new Set(told)].filter((eventId) => events.placeOf(eventId)?.room === room);
+    // What is older came before this device, and no sync has left it out.
+    const since = signedInAt(own);
+    const missed = news.filter(({ type, origin_server_ts: time }) => MESSAGES.has(type) && time > since);
+    const changed = [...known, ...missed.map(({ event_id: eventId }) => eventId)];
     if (deletions.length === 0 && changed.length === 0) {
       database.transaction(write);
       return;
