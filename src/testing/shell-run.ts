@@ -89,10 +89,9 @@ export async function openLoaded(shell: DesktopShell, options: Partial<WindowOpt
     page: { bridge: { name: "app", values: {}, operations: {} }, caughtKeys: [], portMessage: "test:port" },
     ...options,
   });
-  await new Promise<void>((begun) => window.page.onDocument(begun));
-  await (window.page as ShellPage).call(
-    "() => document.readyState === 'complete' || new Promise((loaded) => addEventListener('load', loaded))",
-  );
+  // On a busy machine the engine may begin the first window's page twice: the first document goes while it is asked.
+  const isLoaded = "() => document.readyState === 'complete'";
+  await until("the page has loaded", () => (window.page as ShellPage).call(isLoaded).catch(() => false));
   return window;
 }
 

@@ -63,12 +63,11 @@ it("a shortcut that is pressed before the page's script has run reaches it then"
   try {
     const opening = openLoaded(shell, {});
     const page = shell.windows[0]?.page as ShellPage;
-    await new Promise<void>((begun) => page.onDocument(begun));
+    const isHeard = "() => { onkeydown = () => { window.isHeard = true; }; return window.isHeard === true; }";
     await until("the window hears keys", async () => {
       await desktop.run("xdotool", "key", "ctrl+k");
-      return (
-        (await page.call("() => { onkeydown = () => { window.isHeard = true; }; return window.isHeard; }")) === true
-      );
+      // There is no document yet, or it begins once more.
+      return page.call(isHeard).catch(() => false);
     });
     script.resolve();
     await opening;

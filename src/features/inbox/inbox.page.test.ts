@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { builtPages } from "../../testing/built-page.ts";
-import { messageLine } from "../../testing/records.ts";
+import { message, messageLine } from "../../testing/records.ts";
 import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
 
 const openPage = builtPages();
@@ -117,7 +117,10 @@ test("mentions are read page by page, each once, and lead to their message", asy
   await expect.poll(texts).toEqual(["two"]);
   await expect.poll(() => core.sent("markRead")).toContainEqual([rooms.seedlings.roomId]);
 
+  core.starts("timeline", (_, around) =>
+    around === "$b" ? [{ kind: "Reset", values: [message(people.kofi, "two", { eventId: "$b" })] }] : undefined,
+  );
   await page.getByRole("button", { name: "Jump" }).click();
   await inboxOf(page).waitFor({ state: "detached" });
-  await core.followed("timeline", { roomId: rooms.seedlings.roomId }, "$b");
+  await page.getByRole("list", { name: "Messages in seedlings" }).getByText("two").waitFor();
 });

@@ -107,7 +107,8 @@ test("a channel joins once however often it is pressed, and opens only where the
   await page.getByText("You need an invitation to join this channel, or you were banned from it.").waitFor();
   core.answers("joinSpaceRoom", undefined);
   await row(page, "compost").click();
-  await vi.waitFor(() => expect(opened()).toEqual([[{ kind: "Space", spaceId: spaces.garden.spaceId }, compost]]));
+  // Afterwards the page goes on to where the core has it, which is in no space here.
+  await vi.waitFor(() => expect(opened()[0]).toEqual([{ kind: "Space", spaceId: spaces.garden.spaceId }, compost]));
 });
 
 test("an invitation is answered once at a time, and its failures are told", async () => {

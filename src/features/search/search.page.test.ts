@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { ParsedSearch, SearchChip, SearchResults } from "../../shared/core-port/reading.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { drawnSince, notesDrawings } from "../../testing/drawings.ts";
-import { member, messageLine } from "../../testing/records.ts";
+import { member, message, messageLine } from "../../testing/records.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 import { focusedName, settled } from "../../testing/test-browser.ts";
 
@@ -84,7 +84,10 @@ test("words and filters become one search, and what is typed meanwhile wins over
 });
 
 test("results follow a jump into another room as they are, and are searched for again only when asked", async () => {
-  const core = accountThatFinds(found([rooms.seedlings, 30], [rooms.welcome, 2]));
+  const last = message(people.kofi, "tea", { eventId: "$welcome-1" });
+  const core = accountThatFinds(found([rooms.seedlings, 30], [rooms.welcome, 2])).starts("timeline", (_, around) => [
+    { kind: "Reset", values: around === last.eventId ? [last] : [] },
+  ]);
   const page = await openPage(core);
   const searches = () => core.sent("searchMessages").length;
   await fieldOf(page).fill("tea");
@@ -100,7 +103,7 @@ test("results follow a jump into another room as they are, and are searched for 
   expect(before).toBeGreaterThan(500);
   await page.keyboard.press("Enter");
   await fieldOf(page, "welcome").waitFor();
-  await core.followed("timeline", { roomId: rooms.welcome.roomId }, "$welcome-1");
+  await page.getByRole("list", { name: "Messages in welcome" }).getByText("tea").waitFor();
   expect([await scrollTop(), await fieldOf(page, "welcome").inputValue(), searches()]).toEqual([before, "tea", 1]);
 
   const older = core.holds("searchMessages");
