@@ -123,40 +123,6 @@ test("whoever leads a space leads the channels in it, its maker too, who stands 
   }
 });
 
-test("a ban from a channel holds in its whole space until it is lifted, and for the channel alone where its moderator leads no more", async () => {
-  const [kim, ada, eve] = await Promise.all([person("kim"), person("ada"), person("eve")]);
-  const space = await kim.createRoom({ space: true, open: true });
-  const [general, games, cards] = [
-    await kim.createRoom({ open: true, within: space }),
-    await kim.createRoom({ open: true, within: space }),
-    await kim.createRoom({ within: space, invite: [ada] }),
-  ];
-  const elsewhere = await kim.createRoom({ open: true });
-  for (const room of [space, general, games, elsewhere]) for (const one of [ada, eve]) await one.join(room);
-  await ada.join(cards);
-  const levels = `/rooms/${encodeURIComponent(general)}/state/m.room.power_levels/`;
-  const before = await kim.call<{ users: object }>("GET", levels);
-  await kim.call("PUT", levels, { ...before, users: { ...before.users, [ada.userId]: 50 } });
-  const memberships = async (): Promise<readonly unknown[]> => {
-    const told = [space, general, games, cards, elsewhere].map(async (room) => {
-      const member = `/rooms/${encodeURIComponent(room)}/state/m.room.member/${encodeURIComponent(eve.userId)}`;
-      return (await kim.call<{ membership: string }>("GET", member).catch(() => undefined))?.membership;
-    });
-    return Promise.all(told);
-  };
-
-  const [leader, moderator] = await Promise.all([syncedReader(kim), syncedReader(ada)]);
-  await leader.ban(general, eve.userId, "floods");
-  await expect.poll(memberships).toEqual(["ban", "ban", "ban", undefined, "join"]);
-  await leader.unban(games, eve.userId);
-  await expect.poll(memberships).toEqual(["leave", "leave", "leave", undefined, "join"]);
-
-  for (const room of [space, general, games]) await eve.join(room);
-  await moderator.ban(general, eve.userId);
-  await leader.ban(elsewhere, eve.userId);
-  expect(await memberships()).toEqual(["join", "ban", "join", undefined, "ban"]);
-});
-
 test("a room is found by its address and in the directory, and joined; the switcher finds what the reader has", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   await ada.setDisplayName("Ada Lovelace");

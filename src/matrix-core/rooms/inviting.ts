@@ -15,7 +15,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { type Errand, openErrands } from "./errands.ts";
 import { type Invitations, outermost, toldMembership } from "./invitations.ts";
 import type { PeopleOfRooms } from "./people-of-rooms.ts";
-import { listedRooms, placesOfSpace } from "./rail.ts";
+import { listedRooms, roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import { byActivity } from "./room-lists.ts";
@@ -101,7 +101,10 @@ export function invitingOperations(
       toSpace?.content.membership === "invite" &&
       toSpace.origin_server_ts < (toRoom?.origin_server_ts ?? 0);
     if (isAdded) return [roomId];
-    const places = placesOfSpace(book, space);
+    const channels = roomsOfSpace(book, space).map(({ summary }) => summary.roomId);
+    const places = [...new Set([space.spaceId, ...space.categories.map(({ spaceId }) => spaceId), ...channels])].filter(
+      (id) => book.entries.get(id)?.membership === "join",
+    );
     const someAtOnce = atOnce(ASKED_AT_ONCE);
     const memberships = await Promise.all(places.map((id) => someAtOnce(() => toldMembership(errand, id, userId))));
     if (memberships[0] === "join") return [roomId];

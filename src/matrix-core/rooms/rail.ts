@@ -33,13 +33,6 @@ export function roomsOfSpace(book: RoomBook, { children, categories }: MappedSpa
   return listedRooms(book, [children, ...categories.map((category) => category.children)].flat());
 }
 
-/** The same with the space and its categories first, as far as the reader is there. */
-export function placesOfSpace(book: RoomBook, space: MappedSpace): readonly string[] {
-  const channels = roomsOfSpace(book, space).map(({ summary }) => summary.roomId);
-  const places = [space.spaceId, ...space.categories.map(({ spaceId }) => spaceId), ...channels];
-  return [...new Set(places)].filter((id) => book.entries.get(id)?.membership === "join");
-}
-
 export function listedRooms(book: RoomBook, children: readonly SpaceChild[]): RoomEntry[] {
   const ids = new Set(children.map((child) => child.roomId));
   return [...ids].flatMap((id) => book.entries.get(id) ?? []).filter(isListed);

@@ -15,7 +15,6 @@ import type { Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { banOperations } from "./bans.ts";
 import { keepChannelsJoined } from "./channel-joins.ts";
 import { creatingOperations } from "./creating.ts";
 import { directMessageOperations } from "./direct-messages.ts";
@@ -83,7 +82,6 @@ export function startRooms(
     ...conversations,
     ...invitingOperations(context, book, people, invitations, moderation),
     ...moderation,
-    ...banOperations(context, book, moderation),
     ...creatingOperations(context, book, arrivals, make),
     ...roomSettingsOperations(context, book, membership),
     ...quickSwitcherOperations(context, book, people, recentRooms),
