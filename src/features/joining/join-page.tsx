@@ -1,4 +1,5 @@
 import { type FormEvent, type RefObject, useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { DialogButtonColumns } from "../../common/controls/buttons/button.tsx";
 import { TextField } from "../../common/controls/fields/text-field.tsx";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
@@ -8,6 +9,7 @@ import type { LandLater } from "../../common/controls/room-menus/room-requests.t
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useIsShown } from "../../common/controls/use-is-shown.ts";
 import type { Core } from "../../common/core/core.ts";
+import { stillIdle } from "../../common/core/reader-input.ts";
 import type { JoinedRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { PERMALINK_HOST } from "../../shared/markup/document.ts";
@@ -34,6 +36,7 @@ export function JoinPage({ core, firstField, startAddress, landLater }: JoinPage
   /** What the field holds by the time of an answer. */
   const latest = useRef(address);
   const [step, setStep] = useState(JOIN_START);
+  const joinButton = useRef<HTMLButtonElement>(null);
   const { busy, found, problem } = step;
   useFocusBack(busy !== undefined);
   const toast = useToast();
@@ -48,8 +51,12 @@ export function JoinPage({ core, firstField, startAddress, landLater }: JoinPage
   };
   const find = async (): Promise<void> => {
     if (!mayFind(step, address)) return;
+    const isStillIdle = stillIdle();
     setStep({ busy: "Finding" });
-    showFor(address, await lookUp(core, address));
+    const next = await lookUp(core, address);
+    flushSync(() => showFor(address, next));
+    // Enter goes on there. While nothing is found the button takes no focus.
+    if (isStillIdle()) joinButton.current?.focus();
   };
   const join = async (): Promise<void> => {
     if (!found || !mayJoin(step)) return;
@@ -70,7 +77,6 @@ export function JoinPage({ core, firstField, startAddress, landLater }: JoinPage
     land(joined);
   };
 
-  const joinButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     // In a low window the room found would push it out of view.
     if (found) joinButton.current?.scrollIntoView({ block: "nearest" });

@@ -63,11 +63,12 @@ test("an address is looked up as it was typed, and joined only by the button", a
   await page.keyboard.press("Enter");
   await dialog(page).getByText("Room · 1234 members").waitFor();
   core.answers("previewRoom", uncounted);
-  await page.keyboard.press("Enter");
+  await dialog(page).getByLabel("Address").press("Enter");
   await dialog(page).getByText("Room", { exact: true }).waitFor();
   expect(core.sent("joinRoom")).toEqual([]);
 
-  await button(page, "Join").click();
+  await button(page, "Join").and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Enter");
   await dialog(page).getByText("You need an invitation to join this room, or you were banned from it.").waitFor();
   await dialog(page).getByText("Altos wanted").waitFor();
   core.answers("joinRoom", { roomId: rooms.choir.roomId, isSpace: false });
