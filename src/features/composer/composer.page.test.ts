@@ -632,14 +632,20 @@ describe("files", () => {
     const { core, page, tiles, press } = await openBox();
     await page.getByRole("button", { name: "Settings", exact: true }).focus();
     const message = page.getByRole("list", { name: "Messages in seedlings" }).getByRole("listitem").last();
-    await message.evaluate((element) => {
-      const dataTransfer = new DataTransfer();
-      dataTransfer.items.add(new File(["x"], "dropped.txt", { type: "text/plain" }));
-      const drag = (type: string) => new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true });
-      const isAllowed = ["dragenter", "dragover"].every((type) => !element.dispatchEvent(drag(type)));
-      if (isAllowed) element.dispatchEvent(drag("drop"));
-    });
+    const drag = (...types: string[]) =>
+      message.evaluate((element, steps) => {
+        const dataTransfer = new DataTransfer();
+        dataTransfer.items.add(new File(["x"], "dropped.txt", { type: "text/plain" }));
+        return steps
+          .map((type) => element.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true })))
+          .every((isLeftToEngine) => !isLeftToEngine);
+      }, types);
+    expect(await drag("dragenter", "dragover")).toBe(true);
+    const offer = page.getByText("Drop to add to your message");
+    await offer.waitFor();
+    await drag("drop");
     await tiles.first().waitFor();
+    expect(await offer.count()).toBe(0);
     const sending = core.holds("sendFiles");
     await press("Enter");
     await sending;
