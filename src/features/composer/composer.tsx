@@ -81,10 +81,13 @@ export function Composer(props: ComposerProps) {
   const replying = useReply(core, timelineKey, composing.replies);
   const leave = useCommandLeaving(core, roomId, room, afterLeaving);
   // Whoever writes looks for their message at the end, also from among older ones.
-  const toPresent = (): void => {
-    const kind = stateNow();
-    if (kind === "Opening" && ownRoomId) composing.roomPositions.forget(ownRoomId);
-    if (kind === "Opening" || kind === "Open") timeline.jumpToPresent();
+  const presentLater = () => {
+    const toPresent = timeline.presentLater();
+    return (): void => {
+      const kind = stateNow();
+      if (kind === "Opening" && ownRoomId) composing.roomPositions.forget(ownRoomId);
+      if (kind === "Opening" || kind === "Open") toPresent();
+    };
   };
   const text = useComposerText({
     core,
@@ -98,7 +101,7 @@ export function Composer(props: ComposerProps) {
     files,
     replying,
     steps: { leave, opener },
-    toPresent,
+    presentLater,
   });
   const typing = useTypingPeople(core, ownRoomId);
   const isWindowActive = useWindowActive();

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { type CompletionSource, completionSource } from "../../common/controls/editor/completion-source.ts";
 import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
@@ -37,8 +37,8 @@ interface ComposerTextInputs {
   readonly files: FileSending;
   readonly replying: Replying;
   readonly steps: CommandSteps;
-  /** Runs once something was sent, and where the timeline still opens already before. */
-  readonly toPresent: () => void;
+  /** Taken when something is sent, the function leads to it once it is out; where the timeline still opens, already before. */
+  readonly presentLater: () => () => void;
 }
 
 /** The text side of a box: what the editor tells goes in, drafts, notices and messages go out. */
@@ -56,7 +56,7 @@ export interface ComposerText {
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   const { core, timelineKey: key, spaceId, isOpen, canSend, leftTexts, staged, editor } = inputs;
-  const { files, replying, steps, toPresent } = inputs;
+  const { files, replying, steps, presentLater } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
   const isShown = useIsShown();
@@ -71,11 +71,13 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
 
   /** Texts that went out with files while a word was being composed behind them. */
   const [sentMeanwhile] = useState<string[]>([]);
+  /** Leads to the files that were sent last from here. */
+  const toFiles = useRef<() => void>(undefined);
   const captionSent = (caption: string): void => {
     takeSent(typed, caption);
     const entered = staged.tilesOf(key).length === 0 ? typed.takeEntered(caption) : [];
     keepText(core, key, typed);
-    toPresent();
+    toFiles.current?.();
     for (const text of entered) void send(text);
   };
   const clearSent = (): void => {
@@ -97,6 +99,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   const send = async (markdown: string): Promise<void> => {
     const reply = replying.take();
     const open = steps.opener.later();
+    const toPresent = presentLater();
     const isStillIdle = stillIdle();
     /** What the reader wrote is not lost, whatever they have written since and wherever they are by now. */
     const takeBack = (): void => {
@@ -143,9 +146,10 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       const isInBox = entered === typed.text;
       clearSent();
       const markdown = isInBox ? typed.text : entered;
-      if (!isOpen && !isBlankMarkdown(markdown)) toPresent();
+      if (!isOpen && !isBlankMarkdown(markdown)) presentLater()();
       if (files.tiles.length > 0) {
         typed.noteEnter();
+        toFiles.current = presentLater();
         files.send({ markdown: typed.text, takeReply: replying.take });
       } else if (!isBlankMarkdown(markdown)) {
         // The box is empty at once: the reader writes on while the message goes.

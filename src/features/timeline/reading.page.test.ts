@@ -5,7 +5,7 @@ import type { RoomUnread } from "../../shared/core-port/rooms.ts";
 import type { ListDiff } from "../../shared/list-diff.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { textBlock } from "../../testing/messages.ts";
-import { message, row } from "../../testing/records.ts";
+import { message, messageLine, row } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 import { focusedName, settled, spokenOn } from "../../testing/test-browser.ts";
@@ -396,6 +396,70 @@ test("a quoted message that is not loaded is shown with those round it, and the 
   await scrollBy(page, 20_000);
   await page.getByText("As I said").waitFor();
   expect(core.follows("timeline").at(-1)?.[1], "the live timeline").toBeUndefined();
+});
+
+test("a message or file that goes out late leads nobody away from the message that they look at by then", async () => {
+  const reply = message(priya, "As I said", {
+    replyEventId: "$far",
+    reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [] },
+  });
+  const past = [message(priya, "Far away", { eventId: "$far" })];
+  const core = livelyAccount().starts("timeline", (_, around) => reset(around === "$far" ? past : [reply]));
+  const page = await open(core);
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  const [text, files] = [core.holds("sendMarkdown"), core.holds("sendFiles")];
+  await page.keyboard.type("True");
+  await page.keyboard.press("Enter");
+  await page
+    .locator("input[type=file]")
+    .setInputFiles([{ name: "a.txt", mimeType: "text/plain", buffer: Buffer.from("a") }]);
+  const file = page.getByRole("list", { name: "Files to send" }).getByRole("listitem");
+  await file.waitFor();
+  await page.keyboard.press("Enter");
+  const late = [await text, await files] as const;
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
+  await page.getByText("Far away").waitFor();
+  for (const { answer } of late) answer({ kind: "Sent" });
+  await file.waitFor({ state: "detached" });
+  await settled(page);
+  expect(core.follows("timeline").at(-1)?.[1]).toBe("$far");
+});
+
+test("whoever writes in a thread is not led back to an older reply that comes late", async () => {
+  const root = message(priya, "Root", { thread: { replyCount: 80, hasUnread: false } });
+  const key = { roomId: rooms.seedlings.roomId, threadRootId: root.eventId as string };
+  const older = messages(60, "Older");
+  const core = livelyAccount()
+    .starts("timeline", ({ threadRootId }) => reset(threadRootId ? messages(30, "Reply") : [root]))
+    .answers("threadRoot", messageLine(priya, "Root"))
+    .answers("sendMarkdown", { kind: "Sent" })
+    .answers("inboxMentions", {
+      mentions: [
+        {
+          eventId: older[5]?.eventId as string,
+          room: rooms.seedlings,
+          message: messageLine(priya, "you", { threadRootId: key.threadRootId }),
+        },
+      ],
+    });
+  const paging = core.holds("paginateBackwards", key);
+  const page = await open(core);
+  await page.getByRole("button", { name: "Inbox" }).click();
+  await page.getByRole("tab", { name: "Mentions" }).click();
+  await page.getByRole("button", { name: "Jump" }).click();
+  const { answer } = await paging;
+  await page.getByRole("textbox", { name: "Message Root" }).click();
+  await page.keyboard.type("True");
+  await page.keyboard.press("Enter");
+  const own = message(mara, "True", { isOwn: true, isLocalEcho: true, sendState: "Sending" });
+  core.feeds("timeline", [{ kind: "PushBack", value: own }], key);
+  await page.getByText("True", { exact: true }).waitFor();
+  const inserted = older.map((value, index) => ({ kind: "Insert" as const, index, value }));
+  core.feeds("timeline", inserted, key);
+  answer(true);
+  await page.getByText("Older 6 of 60").waitFor();
+  await page.waitForTimeout(200);
+  expect(await page.locator("[data-jump]").count()).toBe(0);
 });
 
 test("whoever has read a room to its end and comes back from an older message finds nothing new there", async () => {

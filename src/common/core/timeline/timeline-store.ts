@@ -134,17 +134,17 @@ export class TimelineStore implements ReadableStore<TimelineState> {
 
   /**
    * Loads older pages until they hold an event, as far as there are any: no thread can be opened around one. Gives whether
-   * the timeline is still the one on show.
+   * the reader still waits for it there.
    */
   async loadBackTo(eventId: EventId): Promise<boolean> {
-    const opening = this.#opening;
+    const jump = this.#jump;
     for (let pages = 0; pages < MOST_PAGES_BACK; pages += 1) {
       const open = this.#openState();
-      if (!open || opening !== this.#opening) return false;
+      if (!open || jump !== this.#jump) return false;
       if (holds(open.rows, eventId) || (pages > 0 && open.paging.kind !== "Idle")) break;
       await this.#olderPage(open, PAGE_BACK_EVENTS);
     }
-    return opening === this.#opening;
+    return jump === this.#jump;
   }
 
   /**
@@ -156,6 +156,14 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     if (this.#state.kind === "Opening") this.open(this.#state);
     const open = this.#openState();
     if (open?.around) void this.#replace(timelineKeyOf(open.roomId, open.threadRootId), undefined, undefined);
+  }
+
+  /** Taken when the reader writes, the function goes to the present once that is out, unless they were led elsewhere since. */
+  presentLater(): () => void {
+    const jump = this.#jump;
+    return () => {
+      if (jump === this.#jump) this.jumpToPresent();
+    };
   }
 
   /** Marks the open room read up to its newest message; gives whether the core took it. */
