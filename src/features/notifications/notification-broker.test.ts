@@ -77,6 +77,14 @@ it("opens the room of a click with exactly what the alert named, and closes the 
   expect(run.closed).toEqual(["Ben"]);
 });
 
+it("keeps only a room's latest notifications, and leaves those of other rooms", () => {
+  const run = startBroker();
+  run.broker.report(STATE);
+  run.alert({ ...ALERT, roomId: "!b", senderName: "Ben" });
+  for (let count = 1; count <= 5; count += 1) run.alert({ ...ALERT, senderName: `Eve ${count}` });
+  expect(run.closed).toEqual(["Eve 1", "Eve 2"]);
+});
+
 it("says once why a desktop shows no notifications, not at each message", () => {
   const told: string[] = [];
   const endLog = startLog(({ message }) => told.push(message));

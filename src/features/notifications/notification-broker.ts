@@ -9,6 +9,9 @@ const logger = new Logger("features/notifications/notification-broker");
 
 const MARK_AS_READ_INDEX = 0;
 
+/** So many notifications a room has at a time: a desktop goes on showing those of a flood long after its end. */
+const MOST_OF_ROOM = 3;
+
 interface AlertWiring {
   readonly show: (content: NotificationContent, events: NotificationEvents) => ShownNotification;
   /** Opens the room of a clicked notification in the main window. */
@@ -36,7 +39,8 @@ export function startAlerts(host: AlertHost, wiring: AlertWiring): NotificationB
 export class NotificationBroker {
   readonly #host: AlertHost;
   readonly #wiring: AlertWiring;
-  readonly #shown = new Set<ShownNotification>();
+  /** The notifications that are there, with their rooms, the oldest first. */
+  readonly #shown = new Map<ShownNotification, RoomToOpen["roomId"]>();
   /** The page's last report: before the first, and while the reader's switch is off, nothing shows. */
   #gate: PageState | undefined;
   /** Why the last notification that failed did: a desktop that shows none fails at each message. */
@@ -63,7 +67,7 @@ export class NotificationBroker {
 
   /** Takes every notification off the screen. */
   close(): void {
-    for (const notification of this.#shown) notification.close();
+    for (const notification of this.#shown.keys()) notification.close();
     this.#shown.clear();
   }
 
@@ -102,7 +106,12 @@ export class NotificationBroker {
         answers.acted(index);
       },
     });
-    this.#shown.add(notification);
+    this.#shown.set(notification, room.roomId);
+    const ofRoom = [...this.#shown].filter(([, roomId]) => roomId === room.roomId);
+    for (const [earlier] of ofRoom.slice(0, -MOST_OF_ROOM)) {
+      this.#shown.delete(earlier);
+      earlier.close();
+    }
   }
 
   async #reply({ senderName, roomId }: Alert, eventId: string, room: RoomToOpen, text: string): Promise<void> {

@@ -18,6 +18,8 @@ const hidden = (eventId: string, minutes: number): Entry => ({
   time: NOON + minutes * MINUTE,
   item: undefined,
 });
+const change = (eventId: string, kind: "Joined" | "Left" | "Invited", person = "@eve:a.org"): Entry =>
+  message(eventId, 0, { kind: "System", body: "", senderId: person, system: { kind, member: person } });
 const picture: Partial<OwnItem> = { body: "", media: { kind: "Image", filename: "a.png" } satisfies MediaInfo };
 
 function outline(entries: readonly Entry[], more: Partial<Layout> = {}): readonly string[] {
@@ -28,7 +30,8 @@ function outline(entries: readonly Entry[], more: Partial<Layout> = {}): readonl
       row.joinsMosaic ? "mosaic" : "",
       row.readBy.map((face) => face.displayName).join("+"),
     ].filter((mark) => mark !== "");
-    return [row.kind === "Message" ? row.itemId : row.kind, ...marks].join(" ");
+    const isNamed = row.kind === "Message" || row.kind === "System";
+    return [isNamed ? row.itemId : row.kind, ...marks].join(" ");
   });
 }
 
@@ -68,6 +71,14 @@ test.each([
       message("d", 0, { ...picture, thread: { replyCount: 1, hasUnread: false } }),
     ],
     ["DateDivider", "a", "b goes on", "c goes on", "d goes on"],
+  ],
+  [
+    "of somebody who comes and goes again and again the last line counts, until something else happens",
+    [
+      ...[change("a", "Joined"), change("b", "Joined", "@bob:b.org"), change("c", "Left"), hidden("x", 0)],
+      ...[change("d", "Joined"), message("e", 0), change("f", "Left"), change("g", "Invited"), change("h", "Joined")],
+    ],
+    ["DateDivider", "b", "d", "e", "f", "g", "h"],
   ],
   [
     "an event that shows nothing parts no group",

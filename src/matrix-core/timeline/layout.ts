@@ -58,10 +58,14 @@ export function rowsOf(
   /** What belongs to an event that shows nothing goes to the message before it, or to the first one. */
   let message: Row | undefined;
   let early: Row | undefined;
+  /** Who came or went since anything else happened. Of somebody who does so again and again the last line counts. */
+  const passing = new Map<string | undefined, Row>();
+  const passed = new Set<Row>();
   const addPlain = (kind: MessageItemKind, itemId: string, time?: number): void => {
     const item = plainRows.get(itemId) ?? plainItem(kind, itemId, time);
     plainRows.set(itemId, item);
     rows.push({ item, readBy: [], ends: [] });
+    passing.clear();
   };
 
   if (startId !== undefined) addPlain("TimelineStart", startId);
@@ -78,6 +82,13 @@ export function rowsOf(
       markerDue = false;
       const row: Row = { item, readBy: [], ends: [] };
       rows.push(row);
+      if (item.system?.kind === "Joined" || item.system?.kind === "Left") {
+        const earlier = passing.get(item.senderId);
+        if (earlier) passed.add(earlier);
+        passing.set(item.senderId, row);
+      } else {
+        passing.clear();
+      }
       if (item.kind !== "System") {
         row.readBy.push(...(early?.readBy ?? []));
         row.ends.push(...(early?.ends ?? []));
@@ -97,7 +108,8 @@ export function rowsOf(
   if (gapId !== undefined) addPlain("Hidden", gapId);
 
   let before: Row | undefined;
-  return rows.map((row) => {
+  const shown = passed.size === 0 ? rows : rows.filter((row) => !passed.has(row));
+  return shown.map((row) => {
     const { item, readBy, ends } = row;
     // The end of a poll stands between the two.
     const continuesGroup = before !== undefined && before.ends.length === 0 && isOneGroup(before.item, item);
