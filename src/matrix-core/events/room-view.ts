@@ -1,22 +1,29 @@
 import type { PersonFace, RoomAction } from "../../shared/core-port/people.ts";
+import { folded } from "../../shared/folded.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import type { RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { LOOSE, type StoredEvent } from "../storage/event-store.ts";
 import type { Member } from "../storage/room-store.ts";
 import { personOf } from "./face.ts";
-import { actionLevel, eventLevel, levelOf, type Powers, powersIn } from "./power-levels.ts";
+import { actionLevel, eventLevel, levelOf, ownLevels, type Powers, powersIn, ROLE_LEVELS } from "./power-levels.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
 const MEMBER = "m.room.member";
 const ENCRYPTION = "m.room.encryption";
+
+/** What readers take for the same name. */
+const soundOf = (name: string): string => folded(name).replace(/\s+/g, " ");
 
 /** What the rows of a room's timeline need to know of the room: how it shows people, and what the reader may do. */
 export interface RoomView {
   readonly room: number;
   readonly roomId: string;
   readonly userId: string;
-  /** Somebody whom the room does not know goes by their id. */
+  /**
+   * Somebody whom the room does not know goes by their id. Whoever bears the name of a moderator above them has their id
+   * behind it, as they are not to pass for that one.
+   */
   face(userId: string): PersonFace;
   /** None for somebody whom the room does not know. */
   nameOf(userId: string): string | undefined;
@@ -43,8 +50,27 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
   /** Whether the room is encrypted, and the event that said so last. */
   let encryption: { readonly isOn: boolean; readonly begin: MatrixEvent | undefined } | undefined;
 
+  /** The moderators' names, each with the level of the highest who bears it. */
+  let leaders: ReadonlyMap<string, number> | undefined;
+
+  const leadersNow = (): ReadonlyMap<string, number> => {
+    if (leaders) return leaders;
+    const found = new Map<string, number>();
+    for (const person of Object.keys(ownLevels(powersNow()))) {
+      const level = levelOf(powersNow(), person);
+      if (level < ROLE_LEVELS.Moderator || rooms.member(room, person)?.membership !== "join") continue;
+      const name = soundOf(personOf(room, person, rooms).displayName);
+      found.set(name, Math.max(level, found.get(name) ?? level));
+    }
+    leaders = found;
+    return found;
+  };
   const look = (person: string): PersonFace => {
-    const face = personOf(room, person, rooms);
+    const own = personOf(room, person, rooms);
+    const { displayName } = own;
+    const above = leadersNow().get(soundOf(displayName));
+    const isTaken = above !== undefined && above > levelOf(powersNow(), person);
+    const face = isTaken ? { ...own, displayName: `${displayName} (${person})` } : own;
     faces.set(person, face);
     names.set(person, rooms.member(room, person) && face.displayName);
     return face;
@@ -96,9 +122,16 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
       const people = new Set<string>();
       let rightsChanged = false;
       for (const { type, state_key } of change.state) {
+        const isLeader = type === MEMBER && levelOf(powersNow(), state_key) >= ROLE_LEVELS.Moderator;
+        if (type === POWER_LEVELS || isLeader) {
+          // The names that nobody else may bear are others.
+          leaders = undefined;
+          faces.clear();
+          names.clear();
+          rightsChanged = true;
+        }
         if (type === POWER_LEVELS) {
           powers = undefined;
-          rightsChanged = true;
         } else if (type === ENCRYPTION) {
           encryption = undefined;
         } else if (type === MEMBER) {

@@ -719,6 +719,26 @@ test("a message of blanks says that it is empty, and a reaction with a picture w
   expect(shown?.reactions.map(({ name }) => name)).toEqual([":party:", "Picture", undefined]);
 });
 
+test("whoever takes a moderator's name stands there with their id, until it is nobody else's", async () => {
+  const eve = "@eve:test";
+  const set = (type: string, key: string, content: Content): void =>
+    takeOwnState(room.context, room.roomId, type, key, content);
+  const call = (person: string, displayname: string): void =>
+    set("m.room.member", person, { membership: "join", displayname });
+  set("m.room.power_levels", "", { users: { "@ada:test": 50 } });
+  call("@ada:test", "Ada Lovely");
+  call(eve, "Eve");
+  room.take(...[said("official"), said("hi", { sender: eve })].map((event) => ({ event })));
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  const names = () => ["official", "hi"].map((body) => chat.find(body).senderName);
+  expect(names()).toEqual(["Ada Lovely", "Eve"]);
+  call(eve, "\u200bAda  Lovély");
+  expect(names()).toEqual(["Ada Lovely", "\u200bAda  Lovély (@eve:test)"]);
+  call("@ada:test", "Ada");
+  expect(names()).toEqual(["Ada", "\u200bAda  Lovély"]);
+});
+
 test("a reaction counts everybody who made it, once each, however their programs write it, and nobody who took it back", async () => {
   const asked = said("coming?");
   const react = (sender: string, key: string) =>
