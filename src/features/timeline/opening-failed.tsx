@@ -1,4 +1,5 @@
 import { EmptyState } from "../../common/controls/notices/empty-state.tsx";
+import { isConversation } from "../../common/controls/room-drawing.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
 import type { TimelineKind } from "../../shared/timeline-key.ts";
 import styles from "./timeline.module.css";
@@ -21,11 +22,7 @@ export function OpeningFailed({ room, timeline, onTryAgain }: OpeningFailedProps
   );
 }
 
-function openingFailedText(
-  room: Pick<RoomSummary, "isDm" | "isGroupDm" | "isBridged"> | undefined,
-  timeline: TimelineKind,
-): string {
+function openingFailedText(room: RoomSummary | undefined, timeline: TimelineKind): string {
   if (timeline === "Thread") return "This thread could not be opened.";
-  const isConversation = room && (room.isDm || room.isGroupDm || room.isBridged);
-  return isConversation ? "This conversation could not be opened." : "This channel could not be opened.";
+  return room && isConversation(room) ? "This conversation could not be opened." : "This channel could not be opened.";
 }

@@ -66,7 +66,8 @@ function typedAddress(named: string): { readonly address: string; readonly hasSc
 
 function isRoom(written: string): boolean {
   try {
-    return roomAddressOf(written) !== undefined;
+    roomAddressOf(written);
+    return true;
   } catch {
     return false;
   }

@@ -134,7 +134,7 @@ export function moderationOperations(
       let event = rooms.member(room, userId)?.event;
       if (event?.content.membership !== "join") return {};
       // A new name or picture is a member event too; the join lies before those.
-      for (let step = 0; step < 20 && event; step++) {
+      for (let step = 0; step < 20; step++) {
         const before = event.unsigned?.prev_content;
         const earlier = text(event.unsigned?.replaces_state);
         if (before?.membership !== "join" || earlier === undefined) break;

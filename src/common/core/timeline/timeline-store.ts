@@ -251,12 +251,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     });
   }
 
-  #follow(
-    key: TimelineKey,
-    eventId: EventId | undefined,
-    fallback: Fallback | undefined,
-    place?: LeftPlace | undefined,
-  ): void {
+  #follow(key: TimelineKey, eventId: EventId | undefined, fallback: Fallback | undefined, place?: LeftPlace): void {
     const opening = this.#opening;
     const isCurrent = (): boolean => opening === this.#opening;
     let isFirst = true;

@@ -32,11 +32,7 @@ const nameOf = (key: TimelineKey): string =>
   isThread(key) ? `the thread ${key.threadRootId} of ${key.roomId}` : `the timeline of ${key.roomId}`;
 const notOpen = (key: TimelineKey): CoreError => refusal(`${nameOf(key)} is not open`);
 
-const openTimeline = async (
-  session: CoreSession,
-  key: TimelineKey,
-  aroundEventId?: EventId | undefined,
-): Promise<CoreTimeline> =>
+const openTimeline = async (session: CoreSession, key: TimelineKey, aroundEventId?: EventId): Promise<CoreTimeline> =>
   isThread(key) ? session.openThread(key.roomId, key.threadRootId) : session.openTimeline(key.roomId, aroundEventId);
 
 async function composerOf(opened: OpenedTimeline): Promise<CoreComposer> {

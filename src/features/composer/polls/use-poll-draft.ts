@@ -10,7 +10,6 @@ import {
   answerTexts,
   canAddAnswer,
   canRemoveAnswer,
-  type PollDraft,
   postedPoll,
   startingDraft,
   withAnswerAdded,
@@ -83,7 +82,6 @@ export function usePollDraft(core: PollCore, key: TimelineKey, limits: PollLimit
     return POST_PROBLEM;
   };
 
-  const change = (next: (before: PollDraft) => PollDraft): void => setDraft(next);
   return {
     draft,
     questionLength,
@@ -91,12 +89,12 @@ export function usePollDraft(core: PollCore, key: TimelineKey, limits: PollLimit
     problem,
     canAdd: canAddAnswer(draft, limits),
     canRemove: canRemoveAnswer(draft, limits),
-    changeQuestion: (text: string) => change((before) => ({ ...before, question: text })),
-    changeAnswer: (answer: number, text: string) => change((before) => withAnswerText(before, answer, text)),
-    addAnswer: () => change((before) => withAnswerAdded(before, limits)),
-    removeAnswer: (answer: number) => change((before) => withAnswerRemoved(before, limits, answer)),
-    changeAllowsMultiple: () => change((before) => ({ ...before, allowsMultiple: !before.allowsMultiple })),
-    chooseDuration: (duration: PollDuration) => change((before) => ({ ...before, duration })),
+    changeQuestion: (text: string) => setDraft((before) => ({ ...before, question: text })),
+    changeAnswer: (answer: number, text: string) => setDraft((before) => withAnswerText(before, answer, text)),
+    addAnswer: () => setDraft((before) => withAnswerAdded(before, limits)),
+    removeAnswer: (answer: number) => setDraft((before) => withAnswerRemoved(before, limits, answer)),
+    changeAllowsMultiple: () => setDraft((before) => ({ ...before, allowsMultiple: !before.allowsMultiple })),
+    chooseDuration: (duration: PollDuration) => setDraft((before) => ({ ...before, duration })),
     post: () => {
       if (canPost) void attempt(post, failed);
     },

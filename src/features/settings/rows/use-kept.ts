@@ -12,7 +12,7 @@ export function useKept(): (change: Promise<unknown>, words: FailureWords) => vo
   return useCallback(
     (change, { notSaved, refused }) => {
       change.catch((error) => {
-        logger.warn("a choice of Appearance was not kept", { error });
+        logger.warn("a setting was not kept", { error });
         const kind = error instanceof CoreError ? error.kind : undefined;
         if (kind === "Store") toast({ kind: "Failure", text: notSaved });
         if (kind === "InvalidSetting") toast({ kind: "Failure", text: `${refused}: ${reasonOf(error)}.` });
