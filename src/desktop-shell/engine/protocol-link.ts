@@ -42,7 +42,6 @@ export class ProtocolLink {
   readonly #waiting = new Map<number, Waiting>();
   readonly #events = new Map<string, Listeners<[params: ProtocolRecord]>>();
   readonly #failedPosts = new Listeners<[method: string, error: unknown]>();
-  readonly #closed = new Listeners<[]>();
   #chunks: Buffer[] = [];
   #received = 0;
   #nextId = 1;
@@ -60,10 +59,6 @@ export class ProtocolLink {
 
   onFailedPost(listener: (method: string, error: unknown) => void): Stop {
     return this.#failedPosts.add(listener);
-  }
-
-  onClosed(listener: () => void): Stop {
-    return this.#closed.add(listener);
   }
 
   session(sessionId: string | undefined): ProtocolSession {
@@ -151,6 +146,5 @@ export class ProtocolLink {
     if (!this.#open) return;
     this.#open = false;
     this.#refuse(() => true);
-    this.#closed.tell();
   }
 }
