@@ -1,3 +1,4 @@
+import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { readTime } from "../event-reader.ts";
 import {
@@ -200,15 +201,12 @@ function writeRoom(
   const missing = { before: sync.timeline?.prev_batch, since: wasOut ? "" : since };
   const gap =
     (incoming.length > 0 || isLimited) && events.appendLive(room, incoming, isLimited || wasOut ? missing : undefined);
-  const changedEvents: string[] = [];
-  for (const event of timeline) {
-    if (event.type !== "m.room.redaction") continue;
-    const redacted = events.redact(room, event);
-    if (redacted === undefined) continue;
-    const { event_id: eventId, type, state_key: key, content } = redacted;
-    changedEvents.push(eventId);
+  const redacted = timeline
+    .filter(({ type }) => type === "m.room.redaction")
+    .flatMap((event) => events.redact(room, event) ?? []);
+  for (const { event_id, type, state_key: key, content } of redacted) {
     const current = key === undefined ? undefined : rooms.state(room, type, key);
-    if (current?.event_id === eventId) setState({ ...current, content });
+    if (current?.event_id === event_id) setState({ ...current, content });
   }
 
   const membership: Membership = kind === "joined" ? "join" : leftMembership(rooms, room, userId);
@@ -229,13 +227,6 @@ function writeRoom(
     room,
   );
 
-  let receipts: readonly string[] = [];
-  let typing: readonly string[] | undefined;
-  for (const { type, content } of sync.ephemeral?.events ?? []) {
-    if (type === "m.receipt") receipts = receipts.concat(writeReceipts(room, content, rooms));
-    else if (type === "m.typing") typing = texts(content.user_ids);
-  }
-
   return {
     room,
     roomId,
@@ -247,10 +238,23 @@ function writeRoom(
     gap,
     summary: before?.membership !== membership || sync.summary !== undefined || sync.unread_notifications !== undefined,
     accountData: (sync.account_data?.events ?? []).map((event) => writeAccountData(room, event, { rooms })),
-    receipts,
-    ...(typing ? { typing } : {}),
-    changedEvents,
+    ...passingNews(room, sync.ephemeral?.events ?? [], rooms),
+    changedEvents: redacted.map(({ event_id }) => event_id),
   };
+}
+
+/** Writes how far people have read, and tells who types; nobody knows that where the answer says nothing of it. */
+function passingNews(
+  room: number,
+  news: readonly BareEvent[],
+  rooms: RoomStore,
+): Pick<RoomChange, "receipts" | "typing"> {
+  const receipts = news.filter(({ type }) => type === "m.receipt");
+  const typing = news.findLast(({ type }) => type === "m.typing");
+  return present({
+    receipts: receipts.flatMap(({ content }) => writeReceipts(room, content, rooms)),
+    typing: typing && texts(typing.content.user_ids),
+  });
 }
 
 /** So many changes of one thing may have been made beside another change. */
