@@ -1,25 +1,17 @@
 import { useMemo } from "react";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
+import type { EditStore } from "../../core/timeline/edit-store.ts";
 import { HeldKeys } from "../focus/held-keys.ts";
 import { useToast } from "../toasts/use-toast.ts";
-
-/** How the start of an edit ended; only a failure is worth a word to the reader. */
-type EditStartOutcome = "Started" | "Dropped" | "NothingToEdit" | "Failed";
-
-/** What starting an edit needs of the page's edit store. */
-interface EditStarter {
-  readonly start: (key: TimelineKey, itemId: string) => Promise<EditStartOutcome>;
-  readonly startLast: (key: TimelineKey) => Promise<EditStartOutcome>;
-}
 
 /**
  * Starts editing a message, or the reader's last one, and says when it could not be. What is typed before the box is there
  * is meant for it: in the message box it would go out as another message. Without an edit it waits there.
  */
-export function useEditStart(edits: EditStarter) {
+export function useEditStart(edits: Pick<EditStore, "start" | "startLast">) {
   const toast = useToast();
   return useMemo(() => {
-    const report = async (starting: Promise<EditStartOutcome>): Promise<void> => {
+    const report = async (starting: ReturnType<EditStore["startLast"]>): Promise<void> => {
       const keys = new HeldKeys();
       keys.hold();
       const outcome = await starting;
