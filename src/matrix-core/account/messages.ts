@@ -178,9 +178,7 @@ export function startMessages(options: MessagesOptions) {
       async markRead(roomId: string): Promise<void> {
         await reading.markRead(roomId);
       },
-      async loadAround(roomId: string, eventId: string): Promise<void> {
-        await source.around(view(roomId).roomId, eventId);
-      },
+      loadAround: (roomId: string, eventId: string): Promise<void> => timelines.loadAround(view(roomId), eventId),
       sendToPerson: (person: string, text: string): Promise<string> => sendToPerson(person, typedPlainly(text)),
       async sendRoomLink(groupId: string, roomId: string): Promise<void> {
         await letIn(groupId, roomId);

@@ -62,8 +62,7 @@ export interface HistoryPage {
 
 interface EventContext {
   readonly event: MatrixEvent;
-  readonly events_after: readonly MatrixEvent[];
-  readonly state: readonly MatrixEvent[];
+  /** Where the room's history goes on, next to the event. */
   readonly end?: string;
 }
 
@@ -201,13 +200,8 @@ export function readHistory(answer: unknown): HistoryPage {
 
 /** Fails when the event itself can't be read. */
 export function readContext(answer: unknown): EventContext {
-  const { event, events_after, state, end } = record(answer) ?? {};
-  return present({
-    event: readSingle(event),
-    events_after: readList(events_after, readEvent),
-    state: readList(state, readEvent),
-    end: placeOf(end),
-  });
+  const { event, start, end } = record(answer) ?? {};
+  return present({ event: readSingle(event), end: placeOf(end) ?? placeOf(start) });
 }
 
 export function readRelations(answer: unknown): RelationsPage {

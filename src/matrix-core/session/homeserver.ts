@@ -213,7 +213,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     members: async (roomId: string) => readMembers(await get(path`/rooms/${roomId}/members`)),
 
     // History
-    messages: async (roomId: string, query: Page & { dir: "b" | "f"; filter: string; to?: string | undefined }) =>
+    messages: async (roomId: string, query: Page & { dir: "b" | "f"; filter: string }) =>
       readHistory(await get(path`/rooms/${roomId}/messages`, query)),
     context: async (roomId: string, eventId: string, query: { limit: number; filter?: string }) =>
       readContext(await get(path`/rooms/${roomId}/context/${eventId}`, query)),

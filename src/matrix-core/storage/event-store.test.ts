@@ -66,11 +66,12 @@ test.each([0, 1, 127, 128, 300, 20_000, 3_000_000])("message %i of a session is 
   // It comes again by itself, in a page of the history, and after a restart.
   events.addLoose(room, [{ event: first, clear }]);
   events = new EventStore(database, new Vault(new Uint8Array(32)));
-  events.addAround(
+  const live = events.live(room)?.segment ?? 0;
+  events.addPage(
     room,
-    [{ event: encrypted("$0", index), clear }],
-    { events: [{ event: first, clear }], end: undefined },
-    { events: [], end: undefined },
+    live,
+    [encrypted("$0", index), first].map((event) => ({ event, clear })),
+    undefined,
   );
   expect(["$0", "$1", "$2"].map(lockOf)).toEqual(["repeated", undefined, undefined]);
 

@@ -32,12 +32,6 @@ export interface IncomingEvent {
   readonly clear?: { readonly type: string; readonly content: Content } | { readonly locked: Lock };
 }
 
-/** Events in the order in which one leads away from what is known, and where that goes on. */
-interface IncomingPage {
-  readonly events: readonly IncomingEvent[];
-  readonly end: string | undefined;
-}
-
 export interface StoredEvent {
   readonly room: number;
   readonly segment: number;
@@ -58,7 +52,10 @@ export interface Segment {
   readonly segment: number;
   /** Where paging backwards goes on; none at the room's beginning. */
   readonly before: string | undefined;
-  /** Where paging forwards goes on; none for the live segment, empty where that is to be found by its last events. */
+  /**
+   * The position of the sync at the gap that follows; none for the live segment. It is empty where nobody knows it: then no
+   * later segment is joined on, and takes the events over instead.
+   */
   readonly after: string | undefined;
 }
 
@@ -83,17 +80,10 @@ const IN_ITS_ROOM = "room = coalesce((SELECT room FROM event WHERE event_id = ?)
 /** Stands for no segment: the event was asked for by itself, and no run of the history has reached it yet. */
 export const LOOSE = 0;
 
-/** The sync tells events as they come. In the history one that came late lies before others, usually not before more. */
-export const MOST_LATE = 20;
-
-/** What is that old has its place in the history for good. */
-const SETTLED_MS = 24 * 3_600_000;
-
 /**
- * Rooms' histories. A history lies in segments: a limited sync begins a new live one, opening around an old event
- * begins another, and paging that meets an event of a neighbour joins the two. Events that were asked for by themselves
- * wait until a segment reaches them. Writing methods expect to run in a
- * transaction of the caller's.
+ * Rooms' histories. A history lies in segments: the sync lays on at the end of the live one, and begins a new one behind a
+ * gap. They are read further back, never forwards, until one meets the one before it, and the two become one. What was asked
+ * for by itself waits until a segment reaches it. Writing methods expect to run in a transaction of the caller's.
  */
 export class EventStore {
   readonly #database: Database;
@@ -272,9 +262,9 @@ export class EventStore {
   // Writing
 
   /**
-   * Adds what a sync brought to the live segment. After a gap a new one begins, which pages backwards from `before`;
-   * the run that was live until then pages forwards from `since`, the position of the sync before. That is empty where more
-   * is missing than came since, and none where the whole account is told anew. Gives whether there is a gap.
+   * Adds what a sync brought to the end of the live segment, what came late too: its reader looks there. After a gap a new one
+   * begins, which pages backwards from `before`. `since` is the position of the sync before the gap; it is empty where more is
+   * missing than came since, and none where the whole account is told anew. Gives whether there is a gap.
    */
   appendLive(
     room: number,
@@ -282,16 +272,14 @@ export class EventStore {
     gap: { readonly before: string | undefined; readonly since: string | undefined } | undefined,
   ): boolean {
     const live = this.live(room)?.segment;
-    if (live !== undefined && (!gap || (gap.since === undefined && this.#goesOnFrom(room, live, events)))) {
-      this.#layOn(room, live, 1, events);
-      return false;
+    const goesOn = live !== undefined && (!gap || (gap.since === undefined && this.#goesOnFrom(room, live, events)));
+    if (live !== undefined && !goesOn) {
+      this.#setEnd(room, live, "after", gap?.since ?? "");
+      this.#dropEmpty(room, live);
     }
-    if (live !== undefined) this.#setEnd(room, live, "after", gap?.since ?? "");
-    const next = this.#newSegment(room, isBeginning(events[0]) ? undefined : gap?.before, undefined);
-    // Paging and opening around an event can be faster than the sync. That they brought some says nothing of what lies between.
-    for (const incoming of events) this.#move(room, LOOSE, 0, incoming);
-    this.#layOn(room, next, 1, events);
-    return gap !== undefined;
+    const segment = goesOn ? live : this.#newSegment(room, isBeginning(events[0]) ? undefined : gap?.before);
+    for (const incoming of events) this.#place(room, segment, this.#edge(room, segment, "max") + 1, incoming);
+    return gap !== undefined && !goesOn;
   }
 
   /** Whether a run holds the older ones of these events. A few that are known could also have come late. */
@@ -301,105 +289,35 @@ export class EventStore {
   }
 
   /**
-   * Adds a page that the homeserver gave for one end of a segment, in the order of the answer (away from the segment),
-   * and `end`, where that direction goes on. When the page reaches another segment the two become one. Gives its number.
+   * Adds a page that the homeserver gave for the beginning of a segment, the newest event first. It goes on at `end`, or in
+   * the segment before the gap: then the two become one.
    */
-  addPage(
-    room: number,
-    segment: number,
-    direction: "backwards" | "forwards",
-    events: readonly IncomingEvent[],
-    end: string | undefined,
-  ): number {
-    const backwards = direction === "backwards";
-    const { whole, isAtEnd } = this.#layOn(room, segment, backwards ? -1 : 1, events);
-    if (isAtEnd && backwards) {
-      this.#setEnd(room, whole, "before", isBeginning(events.at(-1)) ? null : (end ?? null));
-    } else if (isAtEnd && this.segment(room, whole)?.after !== undefined) {
-      // What comes late may yet have its place before what was said lately.
-      const isSettled = Date.now() - (events.at(-1)?.event.origin_server_ts ?? 0) > SETTLED_MS;
-      this.#setEnd(room, whole, "after", isSettled && end !== undefined ? end : "");
+  addPage(room: number, segment: number, events: readonly IncomingEvent[], end: string | Segment | undefined): void {
+    for (const incoming of events) {
+      // What came late lies where the sync has told it.
+      if (this.runOf(room, incoming.event.event_id) !== undefined) continue;
+      this.#place(room, segment, this.#edge(room, segment, "min") - 1, incoming);
     }
-    return whole;
+    if (typeof end === "object") this.#join(room, end, segment);
+    else this.#setEnd(room, segment, "before", isBeginning(events.at(-1)) ? null : (end ?? null));
   }
 
-  /** Begins a segment with an event that none holds, and with the pages before and after it. */
-  addAround(room: number, event: readonly IncomingEvent[], before: IncomingPage, after: IncomingPage): void {
-    const segment = this.#newSegment(room, before.end, "");
-    this.#layOn(room, segment, 1, event);
-    // The first page can make it a part of the segment before it.
-    const whole = this.addPage(room, segment, "backwards", before.events, before.end);
-    this.addPage(room, whole, "forwards", after.events, after.end);
-  }
-
-  /**
-   * Lays a stretch of the history on at one end of a segment, each event next to the one before it, also where others are
-   * known on both sides. Gives the segment that this makes, and whether the stretch leads to its end.
-   */
-  #layOn(
-    room: number,
-    segment: number,
-    step: 1 | -1,
-    events: readonly IncomingEvent[],
-  ): { readonly whole: number; readonly isAtEnd: boolean } {
-    const side = step < 0 ? "min" : "max";
-    // What came late stays in sight at the room's end.
-    const live = this.live(room)?.segment;
-    let whole = segment;
-    let end = this.#edge(room, whole, side);
-    let last = end;
-    for (const [index, incoming] of events.entries()) {
-      const { event_id: eventId } = incoming.event;
-      const met = this.#segmentOf(room, eventId);
-      if (met === whole) {
-        const position = this.placeOf(eventId)?.position ?? last;
-        if ((position - last) * step > 0) last = position;
-        continue;
-      }
-      const next = events.slice(index, index + MOST_LATE);
-      // The few beyond that don't follow came late: the stretch has left them behind.
-      if (last !== end && Math.abs(end - last) < MOST_LATE && this.#placesIn(room, whole, next).length === 0)
-        last = end;
-      if (met && (last === end || met === live) && this.#isReached(room, met, step, next)) {
-        whole = step < 0 ? this.#join(room, met, whole) : this.#join(room, whole, met);
-        end = this.#edge(room, whole, side);
-        last = this.placeOf(eventId)?.position ?? end;
-      } else if (met === undefined || met !== live) {
-        if (last !== end) this.#makeRoom(room, whole, last + step, step);
-        last += step;
-        end += step;
-        if (!this.#insert(room, whole, last, incoming)) this.#move(room, whole, last, incoming);
-      }
-    }
-    return { whole, isAtEnd: last === end };
-  }
-
-  /**
-   * Whether the next events of a stretch lead into a segment from its end. One that came late can lie in a segment of its
-   * time of arrival, far from its neighbours in the history.
-   */
-  #isReached(room: number, segment: number, step: 1 | -1, next: readonly IncomingEvent[]): boolean {
-    const within = this.#placesIn(room, segment, next);
-    const [first, last] = [this.#edge(room, segment, "min"), this.#edge(room, segment, "max")];
-    const distance = Math.abs((step < 0 ? last : first) - (within[0]?.position ?? 0));
-    return distance <= MOST_LATE && within.length >= Math.min(MOST_LATE, last - first + 1) / 2;
-  }
-
-  /** The positions of those events that lie in a segment. */
-  #placesIn(room: number, segment: number, events: readonly IncomingEvent[]): readonly { position: number }[] {
-    const places = events.flatMap(({ event }) => this.placeOf(event.event_id) ?? []);
-    return places.filter((place) => place.room === room && place.segment === segment);
-  }
-
-  /** Moves what lies at a position and beyond it one further. */
-  #makeRoom(room: number, segment: number, position: number, step: 1 | -1): void {
-    this.#database.run(
-      `UPDATE event SET position = position + ? WHERE room = ? AND segment = ? AND position ${step < 0 ? "<=" : ">="} ?`,
-      step,
+  /** The segment before the gap at the beginning of another one. */
+  runBefore(room: number, segment: number): Segment | undefined {
+    return this.#segmentRow(
+      "SELECT * FROM segment WHERE room = ? AND segment < ? AND after <> '' ORDER BY segment DESC",
       room,
       segment,
-      position,
     );
+  }
+
+  /** The segment in which an event has its place for good. */
+  runOf(room: number, eventId: string): number | undefined {
+    return this.#database.get<{ segment: number }>(
+      `SELECT segment FROM event JOIN segment USING (room, segment) WHERE event_id = ? AND room = ? AND after IS NOT ''`,
+      eventId,
+      room,
+    )?.segment;
   }
 
   /** Keeps events that were asked for by themselves, such as an answered message or the replies of a thread. */
@@ -476,6 +394,10 @@ export class EventStore {
     return redacted;
   }
 
+  #place(room: number, segment: number, position: number, incoming: IncomingEvent): void {
+    if (!this.#insert(room, segment, position, incoming)) this.#move(room, segment, position, incoming);
+  }
+
   /** Says whether the event was new. */
   #insert(room: number, segment: number, position: number, incoming: IncomingEvent): boolean {
     const { event, clear } = this.unlessRepeated(incoming);
@@ -538,12 +460,16 @@ export class EventStore {
       event.event_id,
       room,
     );
-    // Nothing could go on from a segment that has given its last event away.
+    this.#dropEmpty(room, left);
+  }
+
+  /** Nothing could meet a segment without events. */
+  #dropEmpty(room: number, segment: number): void {
     this.#database.run(
       `DELETE FROM segment WHERE room = ?1 AND segment = ?2
        AND NOT EXISTS (SELECT 1 FROM event WHERE room = ?1 AND segment = ?2)`,
       room,
-      left,
+      segment,
     );
   }
 
@@ -555,19 +481,14 @@ export class EventStore {
     )?.segment;
   }
 
-  #newSegment(room: number, before: string | undefined, after: string | undefined): number {
+  /** A new live one. */
+  #newSegment(room: number, before: string | undefined): number {
     const last = this.#database.get<{ last: number | null }>(
       "SELECT max(segment) AS last FROM segment WHERE room = ?",
       room,
     );
     const segment = (last?.last ?? 0) + 1;
-    this.#database.run(
-      "INSERT INTO segment (room, segment, before, after) VALUES (?, ?, ?, ?)",
-      room,
-      segment,
-      before ?? null,
-      after ?? null,
-    );
+    this.#database.run("INSERT INTO segment (room, segment, before) VALUES (?, ?, ?)", room, segment, before ?? null);
     return segment;
   }
 
@@ -591,21 +512,17 @@ export class EventStore {
   }
 
   /** Puts the events of the older segment before those of the newer one, which keeps its number. */
-  #join(room: number, older: number, newer: number): number {
-    const shift = this.#edge(room, newer, "min") - this.#edge(room, older, "max") - 1;
+  #join(room: number, older: Segment, newer: number): void {
+    const shift = this.#edge(room, newer, "min") - this.#edge(room, older.segment, "max") - 1;
     this.#database.run(
       "UPDATE event SET segment = ?, position = position + ? WHERE room = ? AND segment = ?",
       newer,
       shift,
       room,
-      older,
+      older.segment,
     );
-    const ends = this.segment(room, older);
-    this.#setEnd(room, newer, "before", ends?.before ?? null);
-    // What is newer was read before the sync told it, which goes on from the live one.
-    if (ends?.after === undefined) this.#setEnd(room, newer, "after", null);
-    this.#database.run("DELETE FROM segment WHERE room = ? AND segment = ?", room, older);
-    return newer;
+    this.#setEnd(room, newer, "before", older.before ?? null);
+    this.#database.run("DELETE FROM segment WHERE room = ? AND segment = ?", room, older.segment);
   }
 
   #stored(row: EventRow): StoredEvent {

@@ -101,7 +101,7 @@ export const SESSION_TABLES: Migrations = [
     room INTEGER NOT NULL,
     segment INTEGER NOT NULL,
     before TEXT,                                   -- the paging position at its old end; none at the room's beginning
-    after TEXT,                                    -- at its new end; none for the live segment
+    after TEXT,                                    -- the sync's position at its new end; none for the live segment
     PRIMARY KEY (room, segment)
   ) WITHOUT ROWID;
 
@@ -267,5 +267,9 @@ export const SESSION_TABLES: Migrations = [
   `
   -- Each start looks whether what was on its way has arrived.
   CREATE INDEX event_transaction ON event (transaction_id) WHERE transaction_id IS NOT NULL;
+  `,
+  `
+  -- Some were read around a single message, and nobody knows what lies between them and the others.
+  UPDATE segment SET after = '' WHERE after IS NOT NULL;
   `,
 ];

@@ -196,9 +196,10 @@ function writeRoom(
     return opened ? events.unlessRepeated({ event, clear: opened }) : { event };
   });
   const isLimited = sync.timeline?.limited === true;
-  // Whoever was out of the room has missed more than what came since the last answer.
+  // Whoever was out of the room has missed more than what came since the last answer, also if they are back by now.
   const wasOut = since !== undefined && !goesOn;
-  const missing = { before: sync.timeline?.prev_batch, since: wasOut ? "" : since };
+  const isBack = timeline.some((event) => isReturn(event, userId));
+  const missing = { before: sync.timeline?.prev_batch, since: wasOut || isBack ? "" : since };
   const gap =
     (incoming.length > 0 || isLimited) && events.appendLive(room, incoming, isLimited || wasOut ? missing : undefined);
   const redacted = timeline
@@ -256,6 +257,12 @@ function passingNews(
     typing: typing && texts(typing.content.user_ids),
   });
 }
+
+const isReturn = ({ type, state_key, content, unsigned }: MatrixEvent, userId: string): boolean =>
+  type === "m.room.member" &&
+  state_key === userId &&
+  content.membership === "join" &&
+  unsigned?.prev_content?.membership !== "join";
 
 /** So many changes of one thing may have been made beside another change. */
 const MOST_REPLACED = 10;

@@ -7,14 +7,18 @@ import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError, whereNotOffered, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { signedInAt } from "../session/signed-in-at.ts";
-import { type IncomingEvent, LOOSE, MOST_LATE, type Segment, type StoredEvent } from "../storage/event-store.ts";
+import type { IncomingEvent, Segment } from "../storage/event-store.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 
 /** Senders' names come along with a page, not the whole member list. */
 const FILTER = JSON.stringify({ lazy_load_members: true });
 
-/** Events of a room's history around one of them. */
-const AROUND = 40;
+/**
+ * So many events are looked at for those that came late in a gap. They come first: where the last of these are known, the
+ * others are no late ones.
+ */
+const LATE_AMONG = [100, 1000];
+const KNOWN_ENOUGH = 10;
 
 const NOTHING: HistoryPage = { chunk: [], state: [] };
 
@@ -25,6 +29,13 @@ const PAGE_SINCE = 100;
 /** How long events wait for the names of who wrote them. */
 const NAMES_MS = 1000;
 const NAMES_AT_ONCE = 8;
+
+/** A part of a room's history, by its events' ids in the order in which it was read. */
+interface Stretch {
+  readonly eventIds: readonly string[];
+  /** Where the next one begins; none at the history's end. */
+  readonly next: string | undefined;
+}
 
 /** Events of a kind out of a room's history. */
 interface MatchingPage {
@@ -52,121 +63,81 @@ export class EventSource {
   }
 
   /**
-   * Loads the page beyond one end of a segment. Nothing is taken in when the segment has grown there meanwhile, or has
-   * become part of its neighbour: whoever asked looks again.
+   * Loads the page before the beginning of a room's live run. Where that meets the run before a gap, the two become one. Nothing
+   * is taken in when there is another beginning meanwhile: whoever asked looks again.
    */
-  async page(roomId: string, run: Segment, direction: "backwards" | "forwards", limit: number): Promise<void> {
+  async page(roomId: string, run: Segment, limit: number): Promise<void> {
     const { rooms, events } = this.#context;
     const room = rooms.ensure(roomId);
-    const from = direction === "backwards" ? run.before : run.after || (await this.#endOf(roomId, room, run.segment));
-    const dir = direction === "backwards" ? "b" : "f";
-    const further = await this.#page(roomId, dir, from, limit + MOST_LATE);
-    const page = await this.#pastMeeting(roomId, dir, further, run.segment);
-    const late = await this.#cameLate(roomId, page.chunk, dir === "b" ? page.end : from, run.segment);
-    const stretch = dir === "b" ? [...page.chunk, ...late] : [...late.toReversed(), ...page.chunk];
-    const incoming = await this.#incoming(roomId, stretch);
+    const { chunk, state, end } = await this.#page(roomId, "b", run.before, limit);
+    const older = events.runBefore(room, run.segment);
+    const isOlder = ({ event_id: id }: MatrixEvent): boolean => (events.runOf(room, id) ?? run.segment) < run.segment;
+    const meeting = chunk.findIndex(isOlder);
+    const missed = meeting === -1 ? chunk : chunk.slice(0, meeting);
+    const isMet = older !== undefined && (meeting !== -1 || end === undefined);
+    const late = isMet ? await this.#cameLate(roomId, older.after, missed) : [];
+    const incoming = await this.#incoming(roomId, [...missed, ...late]);
     this.#write(roomId, incoming, () => {
-      const now = events.segment(room, run.segment);
-      if (direction === "backwards" ? now?.before !== run.before : now?.after !== run.after) return;
-      this.#learnMembers(room, page.state);
-      events.addPage(room, run.segment, direction, incoming, page.end);
+      const now = events.live(room);
+      if (now?.segment !== run.segment || now.before !== run.before) return;
+      this.#learnMembers(room, state);
+      events.addPage(room, run.segment, incoming, isMet ? older : end);
     });
   }
 
-  /** Loads an event with those around it, unless a segment holds it. Fails with kind "NotFound" when there is none. */
-  async around(roomId: string, eventId: string): Promise<StoredEvent> {
-    const { homeserver, rooms, events } = this.#context;
-    const known = events.byId(eventId);
-    const room = rooms.ensure(roomId);
-    if (known?.room === room && known.segment > 0) return known;
-    const around = await homeserver.context(roomId, eventId, { limit: AROUND, filter: FILTER });
-    const { events_after, event, end, state } = around;
-    const later = new Set([event, ...events_after].map(({ event_id }) => event_id));
-    // Homeservers leave out of `events_before` what was said in the same moment as the event.
-    const back = await this.#page(roomId, "b", end, later.size + AROUND / 2);
-    const events_before = back.chunk.filter(({ event_id }) => !later.has(event_id));
-    const isLast = events_after.length < AROUND / 2;
-    const [before, after] = await Promise.all([
-      this.#pastMeeting(roomId, "b", { ...back, chunk: events_before }),
-      this.#pastMeeting(roomId, "f", { chunk: events_after, end: isLast ? undefined : end, state }),
-    ]);
-    const late = await this.#cameLate(roomId, [...before.chunk, ...after.chunk], before.end);
-    const incoming = await this.#incoming(roomId, [event, ...before.chunk, ...late, ...after.chunk]);
-    const first = 1 + before.chunk.length + late.length;
-    this.#write(roomId, incoming, () => {
-      // The sync may have brought it meanwhile.
-      if (events.placeOf(eventId)?.segment) return;
-      this.#learnMembers(room, [...before.state, ...after.state]);
-      events.addAround(
-        room,
-        incoming.slice(0, 1),
-        { events: incoming.slice(1, first), end: before.end },
-        { events: incoming.slice(first), end: after.end },
-      );
-    });
-    const found = events.byId(eventId);
-    if (found?.room !== room) throw new HomeserverError({ kind: "NotFound", message: "the event is not in this room" });
-    return found;
-  }
-
-  async #page(
-    roomId: string,
-    dir: "b" | "f",
-    from: string | undefined,
-    limit: number,
-    to?: string,
-    further = PAGES_SINCE,
-  ): Promise<HistoryPage> {
-    const page = await this.#context.homeserver.messages(roomId, { dir, limit, filter: FILTER, from, to });
-    // A page that ends where it began would be asked for again and again.
-    if (page.end === from) return { ...page, end: undefined };
-    if (dir === "b" || page.chunk.length >= limit || page.end === undefined) return page;
-    // One that reaches the present ends nowhere yet. But what the reader may not see makes a page short, too.
-    if (further === 0) return { ...page, end: undefined };
-    const next = await this.#page(roomId, dir, page.end, limit - page.chunk.length, to, further - 1);
-    return { chunk: [...page.chunk, ...next.chunk], state: [...page.state, ...next.state], end: next.end };
-  }
-
   /**
-   * What came late lies in the history before others that the sync told earlier. A page that has only just met what is
-   * known goes on a little, lest that is left out.
-   */
-  async #pastMeeting(roomId: string, dir: "b" | "f", page: HistoryPage, own?: number): Promise<HistoryPage> {
-    const { events } = this.#context;
-    const runs = page.chunk.map(({ event_id: eventId }) => events.placeOf(eventId)?.segment);
-    const justMet = (run: number | undefined): boolean =>
-      !!run && run !== own && runs.indexOf(run) >= runs.length - MOST_LATE;
-    if (page.end === undefined || !runs.some(justMet)) return page;
-    const { chunk, state, end } = await this.#page(roomId, dir, page.end, MOST_LATE);
-    const further = { chunk: [...page.chunk, ...chunk], state: [...page.state, ...state], end };
-    return this.#pastMeeting(roomId, dir, further, own);
-  }
-
-  /**
-   * Finds what came in the gaps of the sync that a stretch of the history leads over, and lies far before them, as what
-   * another server could not hand on for hours. Nobody would look for it there: that part of the history is known. Gives the
-   * newest first. `below` is where the history goes on before the stretch, which belongs to the segment `own`.
+   * Finds what came in a gap of the sync and has its place far before it, as what another server could not hand on for hours.
+   * Whoever reads the gap backwards has met what they knew before they would come to it. `missed` is what they have just read.
+   * Gives the newest first.
    */
   async #cameLate(
     roomId: string,
-    stretch: readonly MatrixEvent[],
-    below: string | undefined,
-    own = LOOSE,
+    since: string | undefined,
+    missed: readonly MatrixEvent[],
   ): Promise<readonly MatrixEvent[]> {
     const { rooms, events } = this.#context;
-    const segmentOf = ({ event_id: eventId }: MatrixEvent): number => events.placeOf(eventId)?.segment ?? LOOSE;
-    const met = new Set(stretch.map(segmentOf)).difference(new Set([LOOSE, own]));
-    const late = new Map<string, MatrixEvent>();
-    for (const segment of met) {
-      const since = events.segment(rooms.ensure(roomId), segment)?.after;
-      let from = since && below;
-      for (let count = 0; from && count < PAGES_SINCE; count += 1) {
-        const page = await this.#page(roomId, "b", from, PAGE_SINCE, since).catch(whereRefusedForGood(() => NOTHING));
-        for (const event of page.chunk) if (segmentOf(event) === LOOSE) late.set(event.event_id, event);
-        from = page.chunk.length < PAGE_SINCE ? undefined : page.end;
-      }
+    const room = rooms.ensure(roomId);
+    const read = new Set(missed.map(({ event_id: id }) => id));
+    const isKnown = ({ event_id: id }: MatrixEvent): boolean => read.has(id) || events.runOf(room, id) !== undefined;
+    let late: readonly MatrixEvent[] = [];
+    for (const limit of LATE_AMONG) {
+      const { chunk } = await this.#page(roomId, "f", since, limit).catch(whereRefusedForGood(() => NOTHING));
+      // Behind all that is known lies only what the sync has yet to tell.
+      late = chunk.slice(0, chunk.findLastIndex(isKnown) + 1).filter((event) => !isKnown(event));
+      if (chunk.slice(-KNOWN_ENOUGH).every(isKnown)) break;
     }
-    return [...late.values()];
+    return late.toReversed();
+  }
+
+  /**
+   * The position of an event in its room's history: after it, so that paging backwards gives it too. Fails with kind "NotFound"
+   * when there is none.
+   */
+  async positionOf(roomId: string, eventId = ""): Promise<string> {
+    const { homeserver, rooms, events } = this.#context;
+    const { event, end } = await homeserver.context(roomId, eventId, { limit: 0, filter: FILTER });
+    await this.keep(roomId, [event]);
+    if (end !== undefined && events.placeOf(eventId)?.room === rooms.ensure(roomId)) return end;
+    throw new HomeserverError({ kind: "NotFound", message: "the event is not in this room" });
+  }
+
+  /** Loads a stretch of a room's history by itself; gives its events' ids, and where the next one begins. */
+  async stretch(roomId: string, dir: "b" | "f", from: string, limit: number): Promise<Stretch> {
+    const { rooms, events } = this.#context;
+    const room = rooms.ensure(roomId);
+    const { chunk, state, end } = await this.#page(roomId, dir, from, limit);
+    const incoming = await this.#incoming(roomId, chunk);
+    this.#write(roomId, incoming, () => {
+      this.#learnMembers(room, state);
+      events.addLoose(room, incoming);
+    });
+    return { eventIds: chunk.map(({ event_id: id }) => id), next: end };
+  }
+
+  async #page(roomId: string, dir: "b" | "f", from: string | undefined, limit: number): Promise<HistoryPage> {
+    const page = await this.#context.homeserver.messages(roomId, { dir, limit, filter: FILTER, from });
+    // A page that ends where it began would be asked for again and again.
+    return page.end === from ? { ...page, end: undefined } : page;
   }
 
   /**
@@ -351,13 +322,9 @@ export class EventSource {
 
   /** Loads the room's history from an event on, as far as a few pages reach. */
   async #historySince(roomId: string, eventId: string): Promise<void> {
-    const { events } = this.#context;
-    await this.around(roomId, eventId);
-    for (let page = 0; page < PAGES_SINCE; page += 1) {
-      const place = events.placeOf(eventId);
-      const run = place && events.segment(place.room, place.segment);
-      if (run?.after === undefined) return;
-      await this.page(roomId, run, "forwards", PAGE_SINCE);
+    let from: string | undefined = await this.positionOf(roomId, eventId);
+    for (let page = 0; from !== undefined && page < PAGES_SINCE; page += 1) {
+      from = (await this.stretch(roomId, "f", from, PAGE_SINCE)).next;
     }
   }
 
@@ -400,14 +367,6 @@ export class EventSource {
     const { homeserver, events } = this.#context;
     if (!events.placeOf(eventId)) await this.take(roomId, [await homeserver.event(roomId, eventId)]);
     return true;
-  }
-
-  /** Where the history goes on after a segment of which that is not known, with those before its end that came late. */
-  async #endOf(roomId: string, room: number, segment: number): Promise<string | undefined> {
-    const [early] = this.#context.events.page(room, segment, MOST_LATE);
-    return (
-      early && (await this.#context.homeserver.context(roomId, early.event.event_id, { limit: 0, filter: FILTER })).end
-    );
   }
 
   async #incoming(roomId: string, events: readonly MatrixEvent[]): Promise<readonly IncomingEvent[]> {

@@ -24,7 +24,7 @@ export function clearLeftRooms(
   const mayClear = (roomId: string): boolean =>
     !closing.aborted && ["leave", "ban"].includes(rooms.room(roomId)?.membership ?? "") && !isInUse(roomId);
 
-  /** Gives how many were removed. Whoever comes back meanwhile goes on from what is left: it has no holes. */
+  /** Gives how many were removed. Whoever comes back meanwhile reads the rest anew: nobody knows where it ends. */
   const removeEvents = (room: number, last: readonly number[]): number => {
     const numbers = JSON.stringify(last);
     database.run("UPDATE segment SET after = '' WHERE room = ?", room);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
+import { LateServer } from "../../testing/late-server.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
@@ -318,20 +319,19 @@ function readElsewhere({ event_id: eventId }: MatrixEvent, thread = ""): void {
 /** An open room whose homeserver keeps back most of what was said: the reader has its beginning and its end. */
 async function roomWithGap(missedCount: number, hasSeen = false) {
   const [early, missed, late] = [talk("early", 3), talk("missed", missedCount), talk("late", 2)];
-  const history = [...missed, ...late];
+  const history = [...early, ...missed, ...late];
   const messages = async (
     _: string,
-    query: { readonly dir: string; readonly from: string; readonly limit: number },
+    { dir, from, limit }: { readonly dir: string; readonly from: string; readonly limit: number },
   ) => {
-    const { dir, from, limit } = query;
-    const start = from === "since" ? 0 : Number(from);
-    if (dir === "b") return { chunk: history.slice(Math.max(0, start - limit), start).reverse(), state: [] };
-    return { chunk: history.slice(start, start + limit), state: [], end: `${start + limit}` };
+    const start = { since: early.length, before: early.length + missedCount }[from] ?? Number(from);
+    const end = dir === "b" ? Math.max(0, start - limit) : start + limit;
+    const chunk = history.slice(Math.min(start, end), Math.max(start, end));
+    return { chunk: dir === "b" ? chunk.reverse() : chunk, state: [], ...(chunk.length > 0 && { end: `${end}` }) };
   };
   const context = async (_: string, eventId: string) => {
     const index = history.findIndex(({ event_id }) => event_id === eventId);
-    const [start, end] = [`${index}`, `${index + 1}`];
-    return { event: history[index], events_before: [], events_after: [], state: [], start, end };
+    return { event: history[index], end: `${index + 1}` };
   };
   Object.assign(room.context.homeserver, { messages, context });
   room.take(...early.map((event) => ({ event })));
@@ -416,7 +416,7 @@ test("a room that opened without a network has its first rows once there is one"
 test("a large gap waits for the reader to read on", async () => {
   const { chat, early, missed, late } = await roomWithGap(1000);
   // What could be loaded by itself has been, and waits in the store.
-  await until(() => room.context.events.placeOf(missed[299]?.event_id ?? ""), Boolean);
+  await until(() => room.context.events.placeOf(missed[700]?.event_id ?? ""), Boolean);
   expect(chat.texts()).toEqual(bodies(early));
   await chat.timeline.paginateForwards(20);
   expect(chat.texts()).toEqual(bodies([...early, ...missed.slice(0, 20)]));
@@ -427,25 +427,20 @@ test("a large gap waits for the reader to read on", async () => {
   expect(chat.texts()).toEqual(everything.slice(-chat.texts().length));
 });
 
-test("whoever reads on from an older message finds all that was said, also where the sync brings its newest ones first", async () => {
-  const all = talk("message", 60);
-  const page = (from: number, to: number) => ({ chunk: all.slice(from, to), state: [], end: `${to}` });
-  const messages = async (_: string, { dir, from, limit }: { dir: string; from: string; limit: number }) => {
-    if (dir === "f") return page(Number(from), Number(from) + limit);
-    return { chunk: all.slice(0, Number(from)).reverse(), state: [] };
-  };
-  const context = async (_: string, eventId: string, { limit }: { limit: number }) => {
-    const index = all.findIndex(({ event_id }) => event_id === eventId);
-    const end = index + 1 + limit / 2;
-    return { event: all[index], events_before: [], events_after: all.slice(index + 1, end), state: [], end: `${end}` };
-  };
-  Object.assign(room.context.homeserver, { messages, context });
-  const chat = await room.open(all[20]?.event_id);
-  await chat.reach((rows) => rows.at(-1)?.body === "message 41");
-  room.takeBehindGap(...[said("late"), ...all.slice(40)].map((event) => ({ event })));
-  expect(chat.texts().at(-1)).toBe("message 40");
+test("whoever reads on from an older message finds all that was said, also what comes late meanwhile", async () => {
+  const server = new LateServer();
+  const messages = async (_: string, query: Parameters<LateServer["messages"]>[0]) => server.messages(query);
+  Object.assign(room.context.homeserver, { messages, context: async (_: string, id: string) => server.context(id) });
+  for (let said = 0; said < 200; said += 1) server.say();
+  const told = () => (server.sync("s190", 50)?.timeline?.events ?? []).map((event) => ({ event }));
+  room.takeBehindGap(...told());
+  const chat = await room.open("$60");
+  await chat.reach((rows) => rows.length > 0);
+  expect(chat.texts()).toEqual(server.eventIds.slice(34, 85));
+  server.say({ late: 130 });
+  room.take(...told().slice(-1));
   while (!(await chat.timeline.paginateForwards(20)));
-  expect(chat.texts().slice(-21)).toEqual(["late", ...bodies(all.slice(40))]);
+  expect(chat.texts()).toEqual([...server.eventIds.slice(34).filter((id) => id !== "$201late130"), "$201late130"]);
 });
 
 test.each([

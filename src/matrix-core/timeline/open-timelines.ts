@@ -122,11 +122,24 @@ export function openTimelines(options: OpenTimelinesOptions) {
     };
   };
 
+  /** What was loaded around a message, for the timeline that is about to open there. */
+  let loaded: { readonly eventId: string; readonly history: History } | undefined;
+
+  const loadAround = async (room: RoomView, eventId: string): Promise<void> => {
+    loaded = { eventId, history: await roomHistory(context, source, room, eventId) };
+  };
+
+  const historyOf = async (room: RoomView, aroundEventId: string | undefined): Promise<History> => {
+    const known = loaded?.eventId === aroundEventId ? loaded?.history : undefined;
+    loaded = undefined;
+    return known ?? roomHistory(context, source, room, aroundEventId);
+  };
+
   const openTimeline = async (room: RoomView, threadRootId?: string, aroundEventId?: string): Promise<CoreTimeline> => {
     const { roomId } = room;
     const history =
       threadRootId === undefined
-        ? await roomHistory(context, source, room, aroundEventId)
+        ? await historyOf(room, aroundEventId)
         : await threadHistory(context, source, room, threadRootId);
     const touch = (eventId: string): void => {
       rows.touch(eventId);
@@ -266,6 +279,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
 
   return {
     open: openTimeline,
+    loadAround,
     isOpen: (roomId: string): boolean => [...open].some((entry) => entry.roomId === roomId),
 
     /** A message's row as it stands by itself, outside of a timeline. */

@@ -21,7 +21,7 @@ const RECEIPT_PAUSE_MS = 2000;
 /** The marker that the reader's clients share in a room. */
 export const FULLY_READ = "m.fully_read";
 
-/** So much of a gap is loaded for the first unread message in it. */
+/** So much of a gap is looked through for the first unread message in it. */
 const GAP_EVENTS = 50;
 
 /** What waits for the reader in a room, as far as it is known without a request. */
@@ -59,8 +59,8 @@ export function followUnread(
   let told: RoomUnread | undefined;
   let isClosed = false;
   let turn = Promise.resolve();
-  /** What was read last, where the homeserver doesn't give it. */
-  let withheld: string | undefined;
+  /** What the homeserver was asked for last: what had been read, and the first message after it, if it gives that. */
+  let asked: { readonly after: string; readonly first: FirstMessage | undefined } | undefined;
 
   const tell = (unread: RoomUnread): void => {
     if (isClosed || isDeepStrictEqual(unread, told)) return;
@@ -73,7 +73,8 @@ export function followUnread(
     const beforeGap = waiting?.beforeGap;
     const firstInGap = (): FirstMessage | undefined => {
       const read = beforeGap === undefined ? undefined : events.placeOf(beforeGap);
-      return read?.segment ? firstMessageAfter(database, userId, read.room, read) : undefined;
+      const stored = read?.segment ? firstMessageAfter(database, userId, read.room, read) : undefined;
+      return stored ?? (asked?.after === beforeGap ? asked?.first : undefined);
     };
     const say = (): void => {
       const first = firstInGap() ?? waiting?.first;
@@ -82,14 +83,15 @@ export function followUnread(
     turn = turn
       .then(async () => {
         say();
-        if (beforeGap === undefined || beforeGap === withheld || firstInGap() || isClosed) return;
-        const { room, segment } = await source.around(roomId, beforeGap);
-        const run = events.segment(room, segment);
-        if (!firstInGap() && run?.after !== undefined) await source.page(roomId, run, "forwards", GAP_EVENTS);
+        if (beforeGap === undefined || beforeGap === asked?.after || firstInGap() || isClosed) return;
+        const position = await source.positionOf(roomId, beforeGap);
+        const { eventIds } = await source.stretch(roomId, "f", position, GAP_EVENTS);
+        asked = { after: beforeGap, first: firstMessageOf(database, userId, eventIds) };
         say();
       })
       .catch((error: unknown) => {
-        if (!(error instanceof HomeserverError && error.mayPass)) withheld = beforeGap;
+        const mayPass = error instanceof HomeserverError && error.mayPass;
+        if (!mayPass && beforeGap !== undefined) asked = { after: beforeGap, first: undefined };
         log.debug("the first unread message could not be loaded", { roomId, error });
       });
   };
@@ -129,6 +131,17 @@ function firstMessageAfter(
     room,
     segment,
     position,
+    userId,
+  );
+  return first && { eventId: first.event_id, timestampMs: first.time };
+}
+
+/** The first message of others among events that follow one another. */
+function firstMessageOf(database: Database, userId: string, eventIds: readonly string[]): FirstMessage | undefined {
+  const first = database.get<{ event_id: string; time: number }>(
+    `SELECT event_id, time FROM (SELECT key, value FROM json_each(?)) JOIN event ON event_id = value
+     WHERE sender <> ? AND ${IS_MESSAGE} ORDER BY key LIMIT 1`,
+    JSON.stringify(eventIds),
     userId,
   );
   return first && { eventId: first.event_id, timestampMs: first.time };

@@ -3,6 +3,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { EventStore, Segment } from "../storage/event-store.ts";
 import type { EventSource } from "./event-source.ts";
 import { FIRST_EVENTS, type History, SMALL_GAP_PAGES } from "./history.ts";
+import { Walk } from "./walk.ts";
 
 const FIRST_AROUND = 25;
 
@@ -17,7 +18,7 @@ type End =
   | { readonly is: "Present" }
   /** Somewhere before the present, as the reader came to an older event from elsewhere. */
   | { readonly is: "Earlier"; readonly eventId: string }
-  /** At a gap: the room goes on in a segment of its own until what lies between is loaded and joins the two. */
+  /** At a gap: the room goes on in a segment of its own until that is read back to here. */
   | { readonly is: "Gap"; readonly eventId: string }
   /** Where those after it were let go of. */
   | { readonly is: "Cut"; readonly eventId: string };
@@ -40,12 +41,16 @@ class RoomHistory implements History {
   readonly #source: EventSource;
   readonly #room: number;
   readonly #roomId: string;
-  /** The first loaded event, as positions move when segments join. None stands for the beginning of the live segment. */
+  /** The first loaded event, as positions move when segments join. None before the first has come. */
   #oldest: string | undefined;
   #end: End = { is: "Present" };
   /** The segment that new events joined by the last look. */
   #liveSegment: number | undefined;
   #fetching: Promise<void> | undefined;
+  /** Where the store's runs lead no further to the reader. Once it is through, what the sync has told since follows it. */
+  #walk: Walk | undefined;
+  /** The room's newest event when the walk began: later ones can have their place in what was read by then. */
+  #newestThen: string | undefined;
 
   constructor(events: EventStore, source: EventSource, { room, roomId }: Pick<RoomView, "room" | "roomId">) {
     this.#events = events;
@@ -55,6 +60,7 @@ class RoomHistory implements History {
   }
 
   beginAtPresent(): void {
+    this.#walk = undefined;
     this.#end = { is: "Present" };
     this.#liveSegment = this.#events.live(this.#room)?.segment;
     this.#oldest =
@@ -62,7 +68,16 @@ class RoomHistory implements History {
   }
 
   async beginAround(eventId: string): Promise<void> {
-    const { segment, position } = await this.#source.around(this.#roomId, eventId);
+    this.#end = { is: "Earlier", eventId };
+    const segment = this.#events.runOf(this.#room, eventId);
+    if (segment === undefined) {
+      const place = await this.#source.positionOf(this.#roomId, eventId);
+      const walk = this.#beginWalk([eventId], place, place);
+      await Promise.all([walk.older(FIRST_AROUND), walk.newer(FIRST_AROUND)]);
+      this.#joinPresent();
+      return;
+    }
+    const position = this.#events.placeOf(eventId)?.position ?? 0;
     const step = (from: { readonly before: number } | { readonly after: number }): string =>
       this.#events.stepFrom(this.#room, segment, FIRST_AROUND, from) ?? eventId;
     this.#oldest = step({ before: position });
@@ -78,6 +93,7 @@ class RoomHistory implements History {
   }
 
   get isComplete(): boolean {
+    if (this.#walk) return this.#walk.isWhole;
     const { segment, position } = this.#start();
     if (segment === undefined) return true;
     const isWhole = this.#events.segment(this.#room, segment)?.before === undefined;
@@ -85,13 +101,18 @@ class RoomHistory implements History {
   }
 
   ids(): readonly string[] {
+    const walked = this.#walk?.eventIds ?? [];
+    if (this.#isWalking) return walked;
     this.#followPresent();
     const { segment, position } = this.#start();
-    if (segment === undefined) return [];
-    return this.#events.idsBetween(this.#room, segment, position, this.#last()?.position);
+    if (segment === undefined) return walked;
+    const stored = this.#events.idsBetween(this.#room, segment, position, this.#last()?.position);
+    this.#oldest ??= stored[0];
+    return this.#walk ? [...new Set([...walked, ...stored])] : stored;
   }
 
   reachBack(count: number): boolean {
+    if (this.#walk) return false;
     const { segment, position } = this.#start();
     if (segment === undefined) return false;
     const from = position === undefined ? {} : { before: position };
@@ -101,6 +122,7 @@ class RoomHistory implements History {
   }
 
   async older(count: number): Promise<void> {
+    if (this.#walk) return this.#walk.older(count);
     // A room of which little is known opens with hardly any: the first page makes up for it.
     const wanted = Math.max(count, FIRST_EVENTS - this.ids().length);
     for (let asked = false; ; asked = true) {
@@ -110,34 +132,27 @@ class RoomHistory implements History {
       }
       const run = this.#firstRun();
       if (run?.before === undefined || asked) return;
+      if (run.after !== undefined) return (await this.#walkOn(run)).older(count);
       await this.#fetchOlder(run);
     }
   }
 
   async newer(count: number): Promise<void> {
-    for (let asked = false; this.#end.is !== "Present"; asked = true) {
-      const last = this.#last();
-      if (!last) return;
-      const { segment } = last;
-      const found = this.#events.stepFrom(this.#room, segment, count, { after: last.position });
-      if (found !== undefined) this.#end = { ...this.#end, eventId: found };
-      const reached = this.#events.placeOf(this.#end.eventId)?.position ?? last.position;
-      const run = this.#events.segment(this.#room, segment);
-      if (run?.after === undefined && this.#isLast(segment, { after: reached })) {
-        this.#end = { is: "Present" };
-        this.#liveSegment = segment;
-        return;
-      }
-      if (found !== undefined || !run || asked) return;
-      await this.#source.page(this.#roomId, run, "forwards", FETCHED_EVENTS);
+    if (!this.#isWalking) {
+      if (this.#stepOn(count)) return;
+      const run = this.#firstRun();
+      if (run) await this.#walkOn(run);
     }
+    await this.#walk?.newer(count);
+    this.#joinPresent();
   }
 
   async closeGap(): Promise<void> {
-    for (let page = 0; page < SMALL_GAP_PAGES && this.#end.is === "Gap"; page += 1) {
-      const run = this.#firstRun();
-      if (run?.after === undefined) return;
-      await this.#source.page(this.#roomId, run, "forwards", FETCHED_EVENTS);
+    for (let page = 0; page < SMALL_GAP_PAGES && this.#end.is === "Gap" && !this.#isWalking; page += 1) {
+      const live = this.#events.live(this.#room);
+      if (live?.before === undefined) return;
+      await this.#source.page(this.#roomId, live, FETCHED_EVENTS);
+      this.#followPresent();
     }
   }
 
@@ -146,16 +161,80 @@ class RoomHistory implements History {
   }
 
   beginWith(eventId: string): void {
+    if (this.#walk?.beginWith(eventId)) return;
+    this.#walk = undefined;
     this.#oldest = eventId;
   }
 
   endWith(eventId: string): void {
+    this.#walk?.endWith(eventId);
     this.#end = { is: "Cut", eventId };
+  }
+
+  get #isWalking(): boolean {
+    return this.#walk?.isThrough === false;
+  }
+
+  /** Goes on in the homeserver's order from a run that a gap follows. */
+  async #walkOn({ segment, before, after }: Segment): Promise<Walk> {
+    const shown = this.ids();
+    const eventIds = this.#events.idsBetween(this.#room, segment, this.#walk && this.#start().position, undefined);
+    const behind = after || (await this.#source.positionOf(this.#roomId, eventIds.at(-1)));
+    const walk = this.#walk;
+    if (!walk) {
+      const begun = this.#beginWalk(eventIds, before, behind);
+      begun.beginWith(shown.at(0) ?? "");
+      begun.endWith(shown.at(-1) ?? "");
+      return begun;
+    }
+    walk.goOn(eventIds, behind);
+    this.#newestThen = this.#newest();
+    return walk;
+  }
+
+  #beginWalk(eventIds: readonly string[], before: string | undefined, after: string | undefined): Walk {
+    this.#newestThen = this.#newest();
+    this.#walk = new Walk(this.#source, this.#roomId, eventIds, before, after);
+    return this.#walk;
+  }
+
+  #newest(): string | undefined {
+    const live = this.#events.live(this.#room);
+    return live && this.#events.stepFrom(this.#room, live.segment, 1);
+  }
+
+  /** Once the walk is through, what the sync has told since it began joins on, a gap too. */
+  #joinPresent(): void {
+    if (!this.#walk?.isThrough) return;
+    if (this.#newestThen === undefined) {
+      this.beginAtPresent();
+      return;
+    }
+    this.#end = { is: "Present" };
+    this.#oldest = this.#newestThen;
+    this.#liveSegment = this.#start().segment;
+    this.#followPresent();
+  }
+
+  /** Reaches further on in the store; gives whether it could. */
+  #stepOn(count: number): boolean {
+    const last = this.#last();
+    if (!last || this.#end.is === "Present") return true;
+    const { segment } = last;
+    const found = this.#events.stepFrom(this.#room, segment, count, { after: last.position });
+    if (found !== undefined) this.#end = { ...this.#end, eventId: found };
+    const reached = this.#events.placeOf(this.#end.eventId)?.position ?? last.position;
+    if (segment !== this.#events.live(this.#room)?.segment || !this.#isLast(segment, { after: reached })) {
+      return found !== undefined;
+    }
+    this.#end = { is: "Present" };
+    this.#liveSegment = segment;
+    return true;
   }
 
   /** Sees whether a gap came before the room's newest events, or was closed. */
   #followPresent(): void {
-    if (this.#end.is !== "Present" && this.#end.is !== "Gap") return;
+    if (this.#isWalking || (this.#end.is !== "Present" && this.#end.is !== "Gap")) return;
     const live = this.#events.live(this.#room)?.segment;
     if (this.#end.is === "Present" && live === this.#liveSegment) return;
     const { segment } = this.#start();
@@ -196,7 +275,7 @@ class RoomHistory implements History {
   }
 
   #fetchOlder(run: Segment): Promise<void> {
-    this.#fetching ??= this.#source.page(this.#roomId, run, "backwards", FETCHED_EVENTS).finally(() => {
+    this.#fetching ??= this.#source.page(this.#roomId, run, FETCHED_EVENTS).finally(() => {
       this.#fetching = undefined;
     });
     return this.#fetching;
@@ -205,7 +284,7 @@ class RoomHistory implements History {
   #fetchAhead(): void {
     const { position } = this.#start();
     const run = this.#firstRun();
-    if (!run?.before || position === undefined) return;
+    if (!run?.before || run.after !== undefined || position === undefined) return;
     const ahead = this.#events.stepFrom(this.#room, run.segment, EVENTS_AHEAD, { before: position });
     const before = ahead === undefined ? undefined : this.#events.placeOf(ahead)?.position;
     if (before !== undefined && !this.#isLast(run.segment, { before })) return;
