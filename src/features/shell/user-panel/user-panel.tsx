@@ -2,8 +2,8 @@ import { useRef, useState } from "react";
 import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import type { TargetBox } from "../../../common/controls/cards/placing.ts";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
-import { Avatar } from "../../../common/controls/people/avatar.tsx";
-import { NO_FACE, useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { NO_FACE } from "../../../common/controls/people/avatar-content.ts";
+import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import { customStatusText, ownStatusDot, STATUS_WORDS } from "../../../common/controls/people/own-status.ts";
 import type { PresenceHost } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
@@ -35,7 +35,6 @@ export function UserPanel({ host, onOpenSettings, onEditProfile, onSetStatus }: 
   useStatusRefusals(core);
   const profile = useStore(core.ownProfile);
   const status = useStore(core.ownStatus);
-  const content = useAvatarContent(profile ?? NO_FACE, AVATAR_SIZE);
   const panel = useRef<HTMLElement>(null);
   const reader = useRef<HTMLButtonElement>(null);
   const [cardAt, setCardAt] = useState<TargetBox>();
@@ -55,10 +54,9 @@ export function UserPanel({ host, onOpenSettings, onEditProfile, onSetStatus }: 
         onClick={() => setCardAt(cardAt ? undefined : panel.current?.getBoundingClientRect())}
         className={styles.reader}
       >
-        <Avatar
-          content={content}
+        <FacePicture
+          face={profile ?? NO_FACE}
           size={AVATAR_SIZE}
-          shape="Circle"
           statusDot={presence && { presence, size: "Small" }}
           className={styles.avatar}
         />
