@@ -11,7 +11,7 @@ import { type ScreenArea, ScreenRecord } from "./screen-record.ts";
 const LEFT_ALONE_MS = 3000;
 
 /** One start, in milliseconds since the program was started, by the name of what came then. */
-export type Timeline = Readonly<Record<string, number>>;
+type Timeline = Readonly<Record<string, number>>;
 
 export interface ColdStart {
   readonly came: Timeline;

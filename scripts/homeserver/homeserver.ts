@@ -18,7 +18,7 @@ const SETTING_UP = join(CACHE, "setting-up");
 const SERVER_MODULE = "usr/lib/python3/dist-packages/synapse/app/homeserver.py";
 const START_LIMIT_MS = 60_000;
 
-export interface Homeserver {
+interface Homeserver {
   readonly address: string;
   /** Ends the server and deletes what it kept. */
   stop(): Promise<void>;

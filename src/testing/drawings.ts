@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 
 /** One component that React drew, by the props that it was given. */
-export interface Drawing {
+interface Drawing {
   readonly props: readonly string[];
   /** What it was about: the value of its `label`, or the name of its room or person. */
   readonly subject: string | undefined;

@@ -7,7 +7,7 @@ interface DraftAnswer {
 }
 
 /** A poll while it is written. */
-export interface PollDraft {
+interface PollDraft {
   /** As typed, like the answers: the core trims them. */
   readonly question: string;
   readonly answers: readonly DraftAnswer[];

@@ -5,7 +5,7 @@ import { WidthHandle } from "../../rooms/width/width-handle.tsx";
 import styles from "./workspace.module.css";
 
 /** The grid's style for a width of the channel list, in pixels. */
-export const gridOf = (width: number) => ({ "--channel-list-width": `${width}px` }) as CSSProperties;
+const gridOf = (width: number) => ({ "--channel-list-width": `${width}px` }) as CSSProperties;
 
 /** Holds the width of the channel list apart from what the cells draw, so that dragging it draws none of them. */
 export function WorkspaceGrid({ core, children }: { readonly core: Core; readonly children: ReactNode }) {
