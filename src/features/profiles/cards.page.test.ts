@@ -56,6 +56,29 @@ test("a message from a person's card goes out as typed and leads to the conversa
   expect(core.sent("sendToPerson").map(([, text]) => text)).toEqual(["   hello", "   hello!"]);
 });
 
+test("a message to a person waits on their card, whatever closed that before it was out", async () => {
+  const core = livelyAccount();
+  const { page, key, until } = await open(core);
+  const field = page.getByRole("textbox", { name: "Message @Jonas Weber" });
+  const openCard = async (): Promise<void> => {
+    await sender(page, "Jonas Weber").click();
+    await field.and(page.locator(":focus")).waitFor();
+  };
+  await openCard();
+  await page.keyboard.type("half a sen");
+  await key("Escape");
+  await openCard();
+  await page.keyboard.type("tence");
+  const sending = core.holds("sendToPerson");
+  await key("Enter");
+  const { refuse } = await sending;
+  await key("Escape");
+  refuse("Network");
+  await until("The message could not be sent.");
+  await openCard();
+  expect(await field.inputValue()).toBe("half a sentence");
+});
+
 test("a card shows the small picture that was pressed until the large one has come", async () => {
   const avatarUrl = "mxc://talvero.test/jonas";
   const green = new Uint8Array(

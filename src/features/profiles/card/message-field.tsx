@@ -7,8 +7,11 @@ import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/profiles/card/message-field");
 
+/** What stands in the fields, by their writers and the people: a card closes with any press beside it. */
+const unsent = new Map<string, string>();
+
 interface MessageFieldProps {
-  readonly host: Pick<ProfileHost, "core" | "opening">;
+  readonly host: Pick<ProfileHost, "core" | "opening" | "readerId">;
   readonly userId: UserId;
   readonly name: string;
   /** Runs once the message is out. */
@@ -17,10 +20,11 @@ interface MessageFieldProps {
 
 /** Sends a person a message and leads to the conversation with them. A message that fails stays for another try. */
 export function MessageField({ host, userId, name, onSent }: MessageFieldProps) {
-  const { core, opening } = host;
+  const { core, opening, readerId } = host;
+  const key = `${readerId} ${userId}`;
   const toast = useToast();
   const field = useRef<HTMLInputElement>(null);
-  const [text, setText] = useState("");
+  const [text, setText] = useState(unsent.get(key) ?? "");
   const [isSending, setSending] = useState(false);
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
 
@@ -28,6 +32,7 @@ export function MessageField({ host, userId, name, onSent }: MessageFieldProps) 
     event.preventDefault();
     if (isSending || text.trim() === "") return;
     setSending(true);
+    unsent.delete(key);
     const open = opening.later();
     try {
       const roomId = await core.sendToPerson(userId, text);
@@ -38,6 +43,7 @@ export function MessageField({ host, userId, name, onSent }: MessageFieldProps) 
     } catch (error) {
       logger.warn("a message to a person could not be sent", { userId, error });
       toast({ kind: "Failure", text: "The message could not be sent." });
+      if (!unsent.has(key)) unsent.set(key, text);
       setSending(false);
     }
   };
@@ -49,7 +55,10 @@ export function MessageField({ host, userId, name, onSent }: MessageFieldProps) 
         ref={field}
         kind="Text"
         value={text}
-        onChange={setText}
+        onChange={(typed) => {
+          unsent.set(key, typed);
+          setText(typed);
+        }}
         label={words}
         placeholder={words}
         autoComplete="off"
