@@ -34,6 +34,8 @@ export interface ComposerHandle {
   readonly placeCaret: (caret: Caret) => void;
   /** Tells of the draft that the core will give, and whether the box can show it already: else the reader has gone on. */
   readonly expectDraft: (draft: string, isShown: boolean) => void;
+  /** Takes a text that could not go where it was meant to: at once, or for the next visit where the reader writes here. */
+  readonly takeBack: (markdown: string) => void;
   /** Types a text at the caret. */
   readonly write: (text: string) => void;
   /** Sends a text that the reader has entered elsewhere. */
@@ -118,6 +120,7 @@ export function Composer(props: ComposerProps) {
     focus: () => editor.current?.focus(),
     placeCaret: (caret) => editor.current?.placeCaret(caret),
     expectDraft: text.expectDraft,
+    takeBack: text.takeBack,
     write: (written) => editor.current?.insertText(written),
     send: text.submit,
     addFiles,

@@ -45,6 +45,8 @@ interface ComposerTextInputs {
 export interface ComposerText {
   readonly changed: (markdown: string) => void;
   readonly submit: (markdown: string) => void;
+  /** Takes a text that could not go where it was meant to. */
+  readonly takeBack: (markdown: string) => void;
   readonly complete: CompletionSource;
   /** Whether the box holds no character at all. */
   readonly isEmpty: () => boolean;
@@ -95,6 +97,11 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     };
   }, [staged, roomId, threadRootId, sentMeanwhile]);
 
+  const takeBackText = (markdown: string): void => {
+    typed.takeBack(markdown);
+    keepDraft(core, key, typed);
+  };
+
   /** Sends a text that has left the box by now. */
   const send = async (markdown: string): Promise<void> => {
     const reply = replying.take();
@@ -104,10 +111,8 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     /** What the reader wrote is not lost, whatever they have written since and wherever they are by now. */
     const takeBack = (): void => {
       reply?.giveBack();
-      if (isShown()) {
-        typed.takeBack(markdown);
-        keepDraft(core, key, typed);
-      } else leftTexts.takeBack(key, markdown);
+      if (isShown()) takeBackText(markdown);
+      else leftTexts.takeBack(key, markdown);
     };
     const giveBack = (): void => {
       if (isBlankMarkdown(typed.text)) takeBack();
@@ -136,6 +141,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   return {
     complete,
     draftIn,
+    takeBack: takeBackText,
     isEmpty: () => typed.text === "",
     changed: (markdown) => {
       typed.typed(markdown);

@@ -502,13 +502,16 @@ test("an edit that its writer turned away from goes on as it was typed, unless t
   expect(await text()).toBe("It is at 24");
 });
 
-test("an edit ends when its message is deleted by somebody else, and keeps the list where it is", async () => {
+test("an edit ends when its message is deleted by somebody else, and its words go on in the message box", async () => {
   const core = account();
   const page = await open(core);
   const box = await openEdit(page, "It is at 24");
+  await page.keyboard.type(" and it ri");
   core.feeds("timeline", [{ kind: "Set", index: 2, value: { ...rows.own, kind: "Redacted", canEdit: false } }]);
   await page.getByText("Message deleted.").waitFor();
   await box.waitFor({ state: "detached" });
+  await page.keyboard.type("ses");
+  expect(await page.getByRole("textbox", { name: "Message #seedlings" }).innerText()).toBe("It is at 24 and it rises");
 });
 
 test("a message heads a thread, which opens beside the room under its text", async () => {

@@ -46,8 +46,8 @@ interface TimelineProps {
   readonly senders: SenderActions;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
   readonly opener: Pick<RoomOpener, "open" | "later">;
-  /** Puts the keyboard focus into the message box. */
-  readonly toComposer: () => void;
+  /** Puts the keyboard focus into the message box; or a text that could not go where it was meant to, and that alone. */
+  readonly toComposer: (written?: string) => void;
   readonly followLink: FollowLink;
   /** Something hides the messages: those that come meanwhile are not seen. */
   readonly covered?: boolean;

@@ -20,8 +20,8 @@ const NEW_ROOM_PROBLEMS: ProblemLines = {
 
 /** Where the messages of a timeline lead their reader. The record stays the same while that timeline is shown. */
 export interface TimelineExits {
-  /** Puts the keyboard focus into the message box. */
-  readonly toComposer: () => void;
+  /** Puts the keyboard focus into the message box; or a text that could not go where it was meant to, and that alone. */
+  readonly toComposer: (written?: string) => void;
   readonly openThread: (rootEventId: EventId) => void;
   readonly openRoom: (roomId: RoomId) => void;
   /** Joins and opens the room where this one goes on. */
@@ -35,7 +35,7 @@ interface ExitInputs {
   readonly verification: VerificationStore;
   readonly opener: Pick<RoomOpener, "open" | "later">;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
-  readonly toComposer: () => void;
+  readonly toComposer: (written?: string) => void;
   readonly followLink: FollowLink;
 }
 

@@ -10,7 +10,10 @@ export const SteadyComposer = memo(Composer);
 export function useFocusHandOver() {
   const timeline = useRef<TimelineHandle>(null);
   const composer = useRef<ComposerHandle>(null);
-  const toComposer = useCallback(() => composer.current?.focus(), []);
+  const toComposer = useCallback((written?: string) => {
+    if (written === undefined) composer.current?.focus();
+    else composer.current?.takeBack(written);
+  }, []);
   const toMessages = useCallback(() => timeline.current?.focusNewest(), []);
   const turnPage = useCallback((by: -1 | 1) => timeline.current?.turnPage(by), []);
   return { timeline, composer, toComposer, toMessages, turnPage };

@@ -18,7 +18,7 @@ interface MessageEditingOptions {
   readonly scrolling: ListScrolling;
   /** Asks whether to delete the message, deletes it then, and gives the answer. */
   readonly confirmDelete: (item: MessageItem) => Promise<boolean>;
-  readonly toComposer: () => void;
+  readonly toComposer: (written?: string) => void;
 }
 
 interface MessageEditing {
@@ -64,10 +64,13 @@ export function useMessageEditing(options: MessageEditingOptions): MessageEditin
     if (edit.takesFocus) scrolling.showEditBox(box);
   });
 
-  // Somebody deleted the message. One that has only left the list comes back as the reader scrolls.
+  /** The edit whose message somebody has deleted. One that has only left the list comes back as the reader scrolls. */
+  const deleted = useRef<EditingState>(undefined);
   useEffect(() => {
     if (edit?.kind !== "Editing") return;
-    if (rows.some(({ itemId, kind }) => itemId === edit.itemId && kind !== "Message")) edits.end();
+    if (!rows.some(({ itemId, kind }) => itemId === edit.itemId && kind !== "Message")) return;
+    deleted.current = edit;
+    edits.end();
   }, [edits, edit, rows]);
 
   useEffect(() => () => edits.endIn(timelineKey), [edits, timelineKey]);
@@ -102,7 +105,11 @@ export function useMessageEditing(options: MessageEditingOptions): MessageEditin
       }
     }
   });
-  const keep = useLatest((opened: number, markdown: string) => edits.keep(opened, markdown));
+  const keep = useLatest((opened: number, markdown: string) => {
+    if (deleted.current?.opened !== opened) edits.keep(opened, markdown);
+    // What is typed next goes to the message box: alone it would be the rest of a sentence.
+    else if (editSaveKind({}, deleted.current.original, markdown) === "Save") toComposer(markdown);
+  });
   const startItem = useLatest(({ itemId }: MessageItem) => void start(timelineKey, itemId));
 
   const actions = useMemo(
