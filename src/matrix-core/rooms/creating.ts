@@ -17,10 +17,10 @@ import { drawableText } from "../text/drawable.ts";
 import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { linkedAddressOf, type RoomAddress, roomAddressOf } from "./address.ts";
+import type { Arrivals } from "./arrivals.ts";
 import { ENCRYPTED } from "./direct-messages.ts";
 import { serverOf } from "./links.ts";
 import type { MakeRoom, Making } from "./making.ts";
-import type { Arrivals } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 

@@ -12,11 +12,12 @@ import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM } from "../storage/room-store.ts";
 import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
+import type { Arrivals } from "./arrivals.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { openErrands } from "./errands.ts";
 import { GROUP_LIMIT_MS, type Invitation, type Invitations } from "./invitations.ts";
 import type { MakeRoom } from "./making.ts";
-import type { Arrivals, membershipOperations } from "./membership.ts";
+import type { membershipOperations } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 

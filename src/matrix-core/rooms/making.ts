@@ -6,9 +6,9 @@ import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
+import type { Arrivals } from "./arrivals.ts";
 import { cameAbout, type Errand, openErrands } from "./errands.ts";
 import type { Invitations } from "./invitations.ts";
-import type { Arrivals } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/making");

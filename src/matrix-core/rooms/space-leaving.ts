@@ -1,0 +1,108 @@
+import { Logger } from "../../shared/log.ts";
+import { atOnce } from "../at-once.ts";
+import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
+import type { Homeserver } from "../session/homeserver.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { RoomStore } from "../storage/room-store.ts";
+import type { Arrivals } from "./arrivals.ts";
+import { LEFT_WITH_SPACES } from "./channel-joins.ts";
+import { notedErrands, openErrands } from "./errands.ts";
+import { roomsOfSpace } from "./rail.ts";
+import type { RoomBook } from "./room-book.ts";
+import type { RoomEntry } from "./room-entry.ts";
+import type { MappedSpace } from "./space-map.ts";
+
+const log = new Logger("matrix-core/rooms/space-leaving");
+
+const LEFT_AT_ONCE = 5;
+const LEAVINGS = "leavings";
+
+/** A space that the reader leaves, with the rooms that go with it. A large one takes a slow homeserver minutes. */
+interface Leaving {
+  readonly spaceId: string;
+  readonly roomIds: readonly string[];
+}
+
+/**
+ * Leaves a space with all its channels but those that another space of the reader's lists too. What an earlier run of the
+ * app has not finished goes on. `leave` leaves a single room, and `leaveNow` does so at once, by the requests given.
+ */
+export function spaceLeaving(
+  context: SessionContext,
+  book: RoomBook,
+  arrivals: Arrivals,
+  leave: (roomId: string) => Promise<void>,
+  leaveNow: (by: Pick<Homeserver, "leaveRoom">, roomId: string) => Promise<void>,
+): (spaceId: string) => Promise<void> {
+  const { own, rooms } = context;
+
+  /** The rooms first, then the space. What can't be left stays on its own, and holds up nothing. */
+  const leavings = openErrands(context, LEAVINGS, async ({ spaceId, roomIds }: Leaving, errand) => {
+    // Whoever was told of a failure is still in all of it.
+    if (errand.isLeft) return;
+    rooms.keep(LEFT_WITH_SPACES, [
+      ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...roomIds]),
+    ]);
+    const someAtOnce = atOnce(LEFT_AT_ONCE);
+    const leaveOne = async (roomId: string): Promise<void> => {
+      errand.end.throwIfAborted();
+      try {
+        await leaveNow(errand.homeserver, roomId);
+        errand.begin();
+      } catch (error) {
+        log.warn("a room of a space could not be left", { spaceId, roomId, error });
+        if (error instanceof HomeserverError && error.mayPass) throw error;
+      }
+    };
+    const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
+    const failure = outcomes.find((outcome) => outcome.status === "rejected");
+    if (failure) throw failure.reason;
+    await leave(spaceId);
+  });
+  const leaveAll = (leaving: Leaving): Promise<void> =>
+    book.whileLeaving([leaving.spaceId, ...leaving.roomIds], () => leavings.run(leaving));
+  for (const { ask, isLeft } of notedErrands<Leaving>(own, LEAVINGS)) {
+    if (isLeft) continue;
+    leaveAll(ask).catch((error: unknown) => log.warn("a space could not be left for good", { ...ask, error }));
+  }
+  // Whoever comes back while that waits for the homeserver stays.
+  arrivals.follow((roomId) => void leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId)));
+
+  return (spaceId) => {
+    const mapped = book.spaceOf(spaceId);
+    const others = book.spaces.filter((space) => space !== mapped);
+    const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)));
+    const parts = mapped ? partsOf(rooms, book, mapped) : [];
+    return leaveAll({ spaceId, roomIds: parts.filter((room) => !kept.has(room)).map((room) => room.summary.roomId) });
+  };
+}
+
+/** Whether a room says itself that it belongs to one of these spaces. */
+export function namesOneOf(rooms: RoomStore, spaceIds: ReadonlySet<string>, { number }: RoomEntry): boolean {
+  const { allow } = rooms.stateContent(number, "m.room.join_rules");
+  const isOpenTo = (way: unknown): boolean => spaceIds.has(text(record(way)?.room_id) ?? "");
+  const isParent = ({ state_key, content }: MatrixEvent): boolean =>
+    spaceIds.has(state_key ?? "") && texts(content.via).length > 0;
+  return (Array.isArray(allow) && allow.some(isOpenTo)) || rooms.states(number, "m.space.parent").some(isParent);
+}
+
+/**
+ * The rooms that the reader leaves with a space. Whoever leads it can list anything there, also what is others'. So a space
+ * that doesn't name this one stays, with its channels, and so does a private room: there would be no way back.
+ */
+function partsOf(rooms: RoomStore, book: RoomBook, space: MappedSpace): readonly RoomEntry[] {
+  const places = new Set([space.spaceId]);
+  const joined: RoomEntry[] = [];
+  const categories = space.categories.filter(({ spaceId }) => {
+    const entry = book.entries.get(spaceId);
+    if (entry?.membership === "join") {
+      if (!namesOneOf(rooms, places, entry)) return false;
+      joined.push(entry);
+    }
+    places.add(spaceId);
+    return true;
+  });
+  const channels = roomsOfSpace(book, { ...space, categories });
+  return [...channels.filter((room) => !room.summary.isPrivate || namesOneOf(rooms, places, room)), ...joined];
+}
