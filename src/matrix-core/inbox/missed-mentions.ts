@@ -1,5 +1,6 @@
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
+import { pause } from "../pause.ts";
 import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
 import { whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -12,6 +13,8 @@ const KEPT = "inbox/missed";
 const PAGE = 100;
 /** Whoever was away for weeks is not to wait for every word of them. */
 const MOST_PAGES = 10;
+/** The rest before each page, which takes a while to decrypt: whatever the reader does goes before. */
+const REST_MS = 300;
 
 /** What a sync has left out of a room: it ends at this place of the history, and began after this time. */
 interface Gap {
@@ -43,6 +46,7 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
     const found: string[] = [];
     let from: string | undefined = end;
     for (let count = 0; from !== undefined && count < MOST_PAGES; count += 1) {
+      await pause(REST_MS, closing);
       if (closing.aborted || rooms.room(roomId)?.membership !== "join") return;
       const page = await source.matching(roomId, { types: ["m.room.encrypted"] }, from, PAGE);
       found.push(...page.eventIds);
@@ -59,6 +63,8 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
       await readGap(roomId, gap).catch(
         whereRefusedForGood(() => log.debug("the homeserver doesn't give what a sync has left out", { roomId })),
       );
+      // The next run goes on with what this one didn't finish.
+      if (closing.aborted) return;
       // Another gap may have come meanwhile.
       const { [roomId]: now, ...others } = gaps();
       if (now?.end === gap.end) rooms.keep(KEPT, others);
