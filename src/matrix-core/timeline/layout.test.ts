@@ -130,3 +130,14 @@ test("a row that thousands have read names some of them and counts the others", 
   expect((row?.readBy.length ?? 0) + (row?.furtherReaders ?? 0)).toBe(3000);
   expect(row?.readBy[0]).toBe(faces[0]);
 });
+
+test("somebody who writes on and on is named again and again, at the same messages however much is loaded", () => {
+  const flood = Array.from({ length: 100 }, (_, position) => ({ ...message(`${position}`, 0), position }));
+  const named = (from: number) =>
+    outline(flood.slice(from))
+      .filter((row) => /^\d+$/.test(row))
+      .map(Number);
+  expect(named(0)).toEqual([0, 12, 24, 36, 48, 60, 72, 84, 96]);
+  expect(named(40)).toEqual([40, 60, 72, 84, 96]);
+  expect(outline(flood.slice(8, 20)).filter((row) => /^\d+$/.test(row))).toEqual(["8"]);
+});

@@ -6,6 +6,8 @@ import { type OwnItem, plainItem, type Surrounding } from "./item-builder.ts";
 export interface Entry {
   readonly eventId: string;
   readonly time: number;
+  /** Its place in the history, which stays as older and newer ones are loaded; none for what is on its way out. */
+  readonly position?: number | undefined;
   readonly item: OwnItem | undefined;
   readonly pollEnd?: PollEndInfo | undefined;
   /** The poll that the event ends, known or not. */
@@ -27,6 +29,8 @@ export interface Layout {
 
 /** Messages that follow one another this closely stand as one group. */
 const GROUP_MS = 7 * 60_000;
+/** Of somebody who writes on and on, the name stands again over each so many messages, or none would be in view. */
+const NAMED_EACH = 12;
 /** Pictures that follow one another this closely are drawn as one mosaic. */
 const MOSAIC_MS = 60_000;
 
@@ -39,6 +43,7 @@ const BLANK = plainItem("Hidden", "");
 
 interface Row {
   readonly item: OwnItem;
+  readonly position?: number | undefined;
   readonly readBy: PersonFace[];
   readonly ends: PollEndInfo[];
 }
@@ -69,7 +74,7 @@ export function rowsOf(
   };
 
   if (startId !== undefined) addPlain("TimelineStart", startId);
-  for (const { eventId, time, item, pollEnd } of entries) {
+  for (const { eventId, time, position, item, pollEnd } of entries) {
     if (item) {
       const entryDay = new Date(time).toDateString();
       if (entryDay !== day) {
@@ -80,7 +85,7 @@ export function rowsOf(
       }
       if (markerDue && marker) addPlain("ReadMarker", marker.itemId);
       markerDue = false;
-      const row: Row = { item, readBy: [], ends: [] };
+      const row: Row = { item, position, readBy: [], ends: [] };
       rows.push(row);
       if (item.system?.kind === "Joined" || item.system?.kind === "Left") {
         const earlier = passing.get(item.senderId);
@@ -108,11 +113,15 @@ export function rowsOf(
   if (gapId !== undefined) addPlain("Hidden", gapId);
 
   let before: Row | undefined;
+  /** How many messages of one person lie above without anything between them. */
+  let run = 0;
   const shown = passed.size === 0 ? rows : rows.filter((row) => !passed.has(row));
   return shown.map((row) => {
     const { item, readBy, ends } = row;
     // The end of a poll stands between the two.
-    const continuesGroup = before !== undefined && before.ends.length === 0 && isOneGroup(before.item, item);
+    const goesOn = before !== undefined && before.ends.length === 0 && isOneGroup(before.item, item);
+    run = goesOn ? run + 1 : 0;
+    const continuesGroup = goesOn && !(run >= NAMED_EACH && blockOf(row) !== blockOf(before ?? row));
     const joinsMosaic = continuesGroup && ends.length === 0 && before !== undefined && isOneMosaic(before.item, item);
     before = row;
     const further = readBy.length - MOST_READERS;
@@ -125,6 +134,8 @@ export function rowsOf(
     });
   });
 }
+
+const blockOf = ({ position = 0 }: Row): number => Math.floor(position / NAMED_EACH);
 
 function isOneGroup(before: OwnItem, item: OwnItem): boolean {
   return (

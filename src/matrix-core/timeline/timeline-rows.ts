@@ -241,6 +241,7 @@ export class TimelineRows {
     const entry: Entry = {
       eventId,
       time: stored?.event.origin_server_ts ?? 0,
+      position: stored?.position,
       item: shown && itemOf(shown, sources),
       pollEnd: stored && endsHere ? pollEndOf(stored, sources) : undefined,
       endedPollId,
