@@ -6,7 +6,7 @@ import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
-import { keptValue } from "../storage/kept-values.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
 import { forgetUntakenKey, isKeyLost } from "./unsaved-key.ts";
@@ -33,7 +33,7 @@ export const NO_IDENTITIES = "crypto/no-identities";
 /** Kept of a key backup that isn't what the account's data make of it. */
 export const BACKUP_VERDICT = "crypto/backup-verdict";
 
-export interface BackupVerdict {
+interface BackupVerdict {
   readonly version: string;
   /** The recovery key turned out not to open it, or its reader goes on without it. */
   readonly state: "Apart" | "Locked";
@@ -85,6 +85,15 @@ export async function readBackup(homeserver: Homeserver): Promise<ServerBackup> 
     )
     .catch(whereRefused(["NotFound"], () => ({ isOffered: true, about: {} })))
     .catch(whereNotOffered(() => ({ isOffered: false, about: {} })));
+}
+
+/** Keeps what turned out of the homeserver's newest key backup. */
+export async function judgeBackup(
+  { own, homeserver }: Pick<SessionContext, "own" | "homeserver">,
+  state: BackupVerdict["state"],
+): Promise<void> {
+  const { version } = await readBackup(homeserver);
+  if (version !== undefined) keepValue(own, BACKUP_VERDICT, { version, state } satisfies BackupVerdict);
 }
 
 /** How the homeserver's newest key backup stands to this device. */
