@@ -12,6 +12,12 @@ export const candidateKey = (candidate: InviteCandidate): string =>
 export const idLineOf = (candidate: InviteCandidate): string | undefined =>
   candidate.kind === "Person" ? candidate.userId : undefined;
 
+/** What stands in place of the candidates where there are none, once that is known. */
+export function nobodyLine(typed: string, isRead: boolean, hasAnswered: boolean): string | undefined {
+  if (typed.trim() !== "") return hasAnswered ? "No results found" : undefined;
+  return isRead ? "Search for people by their name, or by their whole ID, such as @name:server." : undefined;
+}
+
 /**
  * The candidates to show for what the reader typed: the offered ones that match, the nearest first, then whom the
  * directory found for the same words. Nobody stands there twice.

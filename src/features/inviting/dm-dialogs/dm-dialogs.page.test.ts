@@ -21,10 +21,11 @@ const listed = (page: Page) =>
     .evaluateAll((rows) => rows.map((one) => one.getAttribute("aria-label")));
 const wordsHaveFocus = (page: Page) => words(page).evaluate((field) => field === document.activeElement);
 
-test("whoever looks for somebody that nobody knows is told so once the directory has answered", async () => {
-  const core = account();
+test("whoever knows nobody yet is told how to find people, and of words without an owner once the directory has answered", async () => {
+  const core = account().answers("peopleToAdd", []);
   const page = await openPage(core);
   await page.getByRole("button", { name: "Create Message" }).click();
+  await dialog(page).getByText("by their whole ID").waitFor();
   const searching = core.holds("searchPeople");
   await words(page).fill("nemo");
   const { answer } = await searching;

@@ -18,10 +18,6 @@ import type { InviteSubject } from "./invite-subject.ts";
 import { useInviteDialog } from "./use-invite-dialog.ts";
 
 const SEARCH = "Search for friends";
-const NOBODY = {
-  Offered: "Search for people by their name, or by their whole ID, such as @name:server.",
-  Found: "No results found",
-};
 
 interface InviteDialogProps {
   readonly core: Core;
@@ -65,7 +61,7 @@ export function InviteDialog({ core, subject, system, onClose }: InviteDialogPro
         )}
         <ScrollArea ref={list} bar="Regular" onScroll={growing.scrolled} className={styles.list}>
           <p role="status" className={styles.nobody}>
-            {nobody && NOBODY[nobody]}
+            {nobody}
           </p>
           <ul className={styles.rows}>
             {rows.slice(0, growing.count).map((candidate) => {

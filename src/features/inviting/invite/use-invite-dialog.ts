@@ -8,7 +8,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { InviteCandidate } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
-import { candidateKey, shownCandidates } from "../candidates.ts";
+import { candidateKey, nobodyLine, shownCandidates } from "../candidates.ts";
 import { useDirectory } from "../use-directory.ts";
 import { useOpeningRead } from "../use-opening-read.ts";
 import type { InviteStatus } from "./invite-button.ts";
@@ -22,8 +22,8 @@ interface Inviting {
   readonly term: string;
   readonly setTerm: (term: string) => void;
   readonly rows: readonly InviteCandidate[];
-  /** Why no row is there, once that is known: no words were typed, or nobody goes by them. */
-  readonly nobody: "Offered" | "Found" | undefined;
+  /** Stands in place of the rows. */
+  readonly nobody: string | undefined;
   readonly statusOf: (key: string) => InviteStatus;
   /** Stays the same function. */
   readonly invite: (candidate: InviteCandidate) => void;
@@ -82,8 +82,6 @@ export function useInviteDialog(
     if (link === undefined) return;
     if (await copyOrSay(system, toast, link, "The link could not be copied.")) setCopied(true);
   };
-  const isUnasked = term.trim() === "";
-  const isAnswered = isUnasked ? offered !== undefined : directory.hasAnswered(term);
   return {
     term,
     setTerm: (words) => {
@@ -91,7 +89,7 @@ export function useInviteDialog(
       directory.type(words);
     },
     rows,
-    nobody: rows.length === 0 && isAnswered ? (isUnasked ? "Offered" : "Found") : undefined,
+    nobody: rows.length > 0 ? undefined : nobodyLine(term, offered !== undefined, directory.hasAnswered(term)),
     statusOf,
     invite,
     link: link ?? "",

@@ -100,7 +100,7 @@ export function PeoplePicker({ picker, listHeight, searchRef, besideSearch, onDo
         className={classNames(styles.list, listHeight === "BesideGroupRow" && styles.besideGroupRow)}
       >
         <p role="status" className={styles.nobody}>
-          {picker.isNobodyFound && "No results found"}
+          {picker.nobody}
         </p>
         <ul id={`${id}people`} aria-label="People" className={styles.rows}>
           {rows.slice(0, growing.count).map((person) => (

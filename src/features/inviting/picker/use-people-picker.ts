@@ -8,6 +8,7 @@ import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { InviteCandidate } from "../../../shared/core-port/rooms.ts";
+import { nobodyLine } from "../candidates.ts";
 import { useDirectory } from "../use-directory.ts";
 import { useOpeningRead } from "../use-opening-read.ts";
 import {
@@ -30,8 +31,8 @@ export interface PeoplePicking {
   readonly term: string;
   readonly setTerm: (term: string) => void;
   readonly rows: readonly PersonFace[];
-  /** The words were looked for everywhere, and nobody goes by them. */
-  readonly isNobodyFound: boolean;
+  /** Stands in place of the rows. */
+  readonly nobody: string | undefined;
   readonly chips: readonly PickerChip[];
   readonly picked: readonly PersonFace[];
   readonly isTicked: (userId: UserId) => boolean;
@@ -57,12 +58,12 @@ export function usePeoplePicker(
 ): PeoplePicking {
   const [state, setState] = useState(() => openedPicker(fixed));
   const read = useCallback(() => core.peopleToAdd(roomId), [core, roomId]);
-  const offered = useOpeningRead(read, "people to add") ?? NOBODY;
+  const offered = useOpeningRead(read, "people to add");
   const directory = useDirectory(core, toast, roomId);
   const people = useStore(core.presence);
   const found = directory.peopleFor(state.term);
   const rows = useMemo(
-    () => pickerRows(offered, found, { term: state.term, fixed: state.fixed }),
+    () => pickerRows(offered ?? NOBODY, found, { term: state.term, fixed: state.fixed }),
     [offered, found, state.term, state.fixed],
   );
 
@@ -74,7 +75,8 @@ export function usePeoplePicker(
     term: state.term,
     setTerm: (term) => change(withTerm(state, term)),
     rows,
-    isNobodyFound: rows.length === 0 && directory.hasAnswered(state.term),
+    nobody:
+      rows.length > 0 ? undefined : nobodyLine(state.term, offered !== undefined, directory.hasAnswered(state.term)),
     chips: pickerChips(state),
     picked: pickedPeople(state),
     isTicked: (userId) => isTicked(state, userId),
