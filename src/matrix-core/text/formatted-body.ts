@@ -157,7 +157,7 @@ class BlockReader {
         break;
       case "td":
       case "th":
-        if (this.#runs.length > 0) this.#add(" | ");
+        if (!isBlankOnly(this.#runs)) this.#add(" | ");
         break;
       case "img":
         this.text(attributes.alt || attributes.title || "");
@@ -260,7 +260,9 @@ class BlockReader {
 
   #endBlock(): void {
     // Joined first, so that an address which the source cuts in two is found whole.
-    const whole = joinedRuns(this.#runs);
+    const joined = joinedRuns(this.#runs);
+    // Between two blocks a blank only keeps their marks apart.
+    const whole = this.#kind !== "Code" && isBlankOnly(joined) ? [] : joined;
     // A code block has no cover: what a spoiler hides stays text.
     const kind = this.#kind === "Code" && whole.some(({ spoiler }) => spoiler) ? "Paragraph" : this.#kind;
     const runs = kind === "Code" ? codeRuns(whole) : whole.flatMap((part) => this.#meant(part));
@@ -275,6 +277,7 @@ class BlockReader {
       });
     } else if (kind === "ListItem") {
       // The item's text comes in an element of its own.
+      this.#runs = [];
       return;
     }
     this.#runs = [];
@@ -288,6 +291,8 @@ class BlockReader {
     return part.link !== undefined || part.mention !== undefined ? [part] : textRuns(part.text, part, this.#context);
   }
 }
+
+const isBlankOnly = (runs: readonly TextRun[]): boolean => runs.every(({ text }) => /^[ \t]*$/.test(text));
 
 /** The number from which an ordered list counts. */
 function startOf({ start }: Readonly<Record<string, string>>): number {

@@ -60,6 +60,11 @@ describe("a stranger's formatted message", () => {
     ["www.b.org/x, a.www.b.org, notes.md", ["{http://www.b.org/x|www.b.org/x}, a.www.b.org, notes.md"]],
     ["<marquee onclick='x'>text</marquee> <img src='http://spy/' alt=':cat:'>", ["text :cat:"]],
     ["<table><tr><th>a</th><th>b</th></tr><tr><td>1</td><td>2</td></tr></table>", ["{bold|a | b}", "1 | 2"]],
+    [
+      "<p>a</p> <ul> <li> <p>b</p> </li> <li>c</li> </ul> d",
+      ["a", "ListItem: depth 1: b", "ListItem: depth 1: c", " d"],
+    ],
+    ["<table> <tr> <td>1</td><td>2</td> </tr> </table>", [" 1 | 2 "]],
     ["<b>a", ["{bold|a}"]],
     ["</b></blockquote></ul></pre>a", ["a"]],
   ])("%s", (html, blocks) => {
