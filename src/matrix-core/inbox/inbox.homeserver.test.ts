@@ -122,6 +122,22 @@ test("mentions from before this device signed in have their senders' names, and 
   expect((await reader.inboxMentions()).mentions).toMatchObject(mentions.map(({ eventId }) => ({ eventId })));
 });
 
+test("a flood of mentions hides no other once its sender is banned or ignored", async () => {
+  const { kim, ada, room, reader } = await meeting();
+  const [eve, bot] = await Promise.all([person("eve"), person("bot")]);
+  const id = await ada.say(room, "a word, Kim", mention(kim));
+  for (const one of [eve, bot]) {
+    await one.join(room);
+    for (let count = 0; count < 30; count += 1) await one.say(room, "buy!", mention(kim));
+  }
+  const previews = async () => (await reader.inboxMentions()).mentions.map(({ message }) => message.preview);
+  await expect.poll(previews).toEqual(Array(25).fill("buy!"));
+  await ada.call("POST", `/rooms/${encodeURIComponent(room)}/ban`, { user_id: eve.userId });
+  await reader.ignore(bot.userId);
+  await expect.poll(previews).toEqual(["a word, Kim", "before you came to this device"]);
+  expect((await reader.inboxMentions()).mentions[0]?.eventId).toBe(id);
+});
+
 test("without a network nobody is told that there are no mentions", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const room = await ada.createRoom({ open: true });

@@ -4,6 +4,7 @@ import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { RoomAttention } from "../attention/room-attention.ts";
 import { answeredBy } from "../events/event-kinds.ts";
+import { ignoredPeople } from "../events/ignored.ts";
 import { messageLineOf } from "../events/message-content.ts";
 import { viewRoom } from "../events/room-view.ts";
 import { type MatrixEvent, relationOf } from "../matrix-event.ts";
@@ -53,13 +54,19 @@ export function openMentions(
     if ([...step.rooms.values()].some(({ gap }) => gap)) further = { ...FROM_NEWEST };
   });
 
+  /** A flood of somebody whom the reader ignores, or who was banned for it, hides no mention of others. */
   const rowsBefore = (time: number, eventId: string): MentionRow[] =>
     database.all<MentionRow>(
-      `SELECT event_id, mention.room AS room, mention.time AS time FROM mention JOIN room ON room.number = mention.room
-       WHERE removed = 0 AND membership = 'join' AND (mention.time, event_id) < (?, ?)
-       ORDER BY mention.time DESC, event_id DESC LIMIT ?`,
+      `SELECT mention.event_id, mention.room, mention.time FROM mention
+       JOIN room ON room.number = mention.room AND room.membership = 'join'
+       LEFT JOIN event ON event.event_id = mention.event_id
+       LEFT JOIN state ON state.room = mention.room AND state.type = 'm.room.member' AND state.state_key = event.sender
+       WHERE removed = 0 AND (mention.time, mention.event_id) < (?, ?)
+         AND coalesce(event.sender, '') NOT IN (SELECT value FROM json_each(?)) AND state.membership IS NOT 'ban'
+       ORDER BY mention.time DESC, mention.event_id DESC LIMIT ?`,
       time,
       eventId,
+      JSON.stringify([...ignoredPeople(rooms)]),
       // The one more tells that there is another page.
       PAGE + 1,
     );
