@@ -1,10 +1,10 @@
-import type {
-  FinalStage,
-  RunningStage,
-  VerificationState,
-  VerificationSubject,
+import {
+  type FinalStage,
+  type RunningStage,
+  THIS_DEVICE,
+  type VerificationState,
+  type VerificationSubject,
 } from "../../common/core/encryption/verification-store.ts";
-import { THIS_DEVICE } from "../../common/core/encryption/verification-store.ts";
 import type { IncomingRequest, VerificationLine } from "../../shared/core-port/encryption.ts";
 import type { VerificationLook } from "./verification-look.ts";
 

@@ -1,7 +1,6 @@
 import type { MessageLine, TextRun } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { Content } from "../matrix-event.ts";
-import { record, text } from "../matrix-event.ts";
+import { type Content, record, text } from "../matrix-event.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 import { LINE_LENGTH } from "../text/drawable.ts";
 import { type MessageText, messageText } from "../text/message-text.ts";

@@ -11,7 +11,7 @@ import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
 import { candidateKey } from "../candidates.ts";
-import { useGrowingRows } from "../picker/growing-rows.ts";
+import { useGrowingRows } from "../use-growing-rows.ts";
 import styles from "./invite-dialog.module.css";
 import { InviteRow } from "./invite-row.tsx";
 import type { InviteSubject } from "./invite-subject.ts";

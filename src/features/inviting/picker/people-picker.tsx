@@ -2,7 +2,7 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, u
 import { classNames } from "../../../common/controls/class-names.ts";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
-import { useGrowingRows } from "./growing-rows.ts";
+import { useGrowingRows } from "../use-growing-rows.ts";
 import styles from "./people-picker.module.css";
 import { PeoplePickerRow } from "./people-picker-row.tsx";
 import { TickedChip } from "./person-chip.tsx";

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useState } from "react";
-import { metricsOf, nearsEnd } from "../../../common/controls/focus/scroll-metrics.ts";
+import { metricsOf, nearsEnd } from "../../common/controls/focus/scroll-metrics.ts";
 
 /** How many rows are drawn at first, and more each time the end comes near. */
 const ROWS_AT_A_TIME = 60;
