@@ -1,3 +1,5 @@
+import { plainFieldText } from "./field-text.ts";
+
 /** Where the reader writes on in a field, in the steps of an arrow key: a letter may be made of several signs. */
 export interface Caret {
   /** Without end where all of the text is selected. */
@@ -24,7 +26,7 @@ export function caretIn(field: Element): Caret | undefined {
   if (document.activeElement !== field || !selection || selection.rangeCount === 0) return undefined;
   const range = selection.getRangeAt(0);
   const selected = range.toString();
-  const isAll = selected !== "" && selected.length >= field.textContent.replace(/\n$/, "").length;
+  const isAll = selected !== "" && selected.length >= plainFieldText(field).length;
   const rest = range.cloneRange();
   rest.collapse(false);
   rest.setEnd(field, field.childNodes.length);

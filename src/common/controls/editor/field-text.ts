@@ -7,6 +7,9 @@ export const isBlankMarkdown = (markdown: string): boolean => markdown.trim() ==
 /** Whether a text shows as it is written: it holds no sign that may stand for a format. */
 export const isPlainMarkdown = (markdown: string): boolean => !/[\\*_~`|<>[\]]/.test(markdown);
 
+/** What a plain field holds, without the empty line that the engine keeps at the end for the caret to stand in. */
+export const plainFieldText = (field: Element): string => field.textContent.replace(/\n$/, "");
+
 /**
  * The text of a plain field in the message dialect: what was put there is in it already, and the signs of what was
  * typed since may stand for themselves.

@@ -14,7 +14,7 @@ import { textNodes } from "../text-nodes.ts";
 import styles from "./editor-text.module.css";
 import { type Caret, caretIn, placeCaret } from "./field-caret.ts";
 import { FieldRoom } from "./field-room.tsx";
-import { isBlankMarkdown, isPlainMarkdown, plainFieldMarkdown } from "./field-text.ts";
+import { isBlankMarkdown, isPlainMarkdown, plainFieldMarkdown, plainFieldText } from "./field-text.ts";
 import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
 
 /** What a plain field hands to the editor that takes its place. */
@@ -34,9 +34,7 @@ interface PlainFieldProps extends Omit<RichTextEditorProps, "complete" | "onChan
   readonly onGone: (text: HandedText) => void;
 }
 
-/** The engine keeps an empty line at the end, in which the caret can stand. */
-const markdownIn = (text: HTMLElement, given: string): string =>
-  plainFieldMarkdown(text.textContent.replace(/\n$/, ""), given);
+const markdownIn = (text: HTMLElement, given: string): string => plainFieldMarkdown(plainFieldText(text), given);
 
 /** The field in which messages are written before the editor's script has come. It looks the same and knows no format. */
 export function PlainField(props: PlainFieldProps) {

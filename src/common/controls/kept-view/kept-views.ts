@@ -1,7 +1,7 @@
 import { STAND_IN, type StandIn } from "../../../shared/bridge/stand-in.ts";
 import { betweenWords, composing } from "../../core/composing.ts";
 import { type Caret, caretIn } from "../editor/field-caret.ts";
-import { isPlainMarkdown, plainFieldMarkdown } from "../editor/field-text.ts";
+import { isPlainMarkdown, plainFieldMarkdown, plainFieldText } from "../editor/field-text.ts";
 
 /** A part of the window that is drawn. */
 interface DrawnPart {
@@ -108,8 +108,10 @@ export class KeptViews {
           const line = box.parentElement;
           if (line === null) return;
           const written = {
-            entered: Array.from(line.querySelectorAll("[data-entered]"), (sent) => plainFieldMarkdown(textIn(sent))),
-            text: textIn(box),
+            entered: Array.from(line.querySelectorAll("[data-entered]"), (sent) =>
+              plainFieldMarkdown(plainFieldText(sent)),
+            ),
+            text: plainFieldText(box),
             draft: box.dataset.draft ?? "",
             caret: caretIn(box),
           };
@@ -160,12 +162,11 @@ interface PartToKeep {
   readonly isKept: boolean;
 }
 
-/** The engine keeps an empty line at the end, in which the caret can stand. */
-const textIn = (box: Element): string => box.textContent.replace(/\n$/, "");
-
 /** The text of a box that a start can show as it stood there; none of one with formats. */
 function draftIn(box: Element): string {
-  const lines = box.querySelector("p") ? Array.from(box.children, ({ textContent }) => textContent) : [textIn(box)];
+  const lines = box.querySelector("p")
+    ? Array.from(box.children, ({ textContent }) => textContent)
+    : [plainFieldText(box)];
   const draft = lines.join("\n");
   return draft.length > MOST_LETTERS_OF_DRAFT || box.querySelector(FORMATTED) || !isPlainMarkdown(draft) ? "" : draft;
 }
