@@ -21,7 +21,7 @@ const ENCRYPTION = {
   afterSync: () => undefined,
 };
 
-export interface Wandering {
+interface Wandering {
   /** Of so many messages one comes late. */
   readonly lateOneIn: number;
   /** By so many others at most. */
