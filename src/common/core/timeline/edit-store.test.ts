@@ -60,3 +60,27 @@ test("only the latest start counts, and one without anything to edit leaves the 
   host.answers("lastEditable", "3").refuses("editTextOf", "NotFound");
   expect([await edits.startLast(ROOM), edits.snapshot().kind]).toEqual(["Failed", "None"]);
 });
+
+test.each([
+  { saved: true, now: "better" },
+  { saved: false, now: "text" },
+])("what was typed since a save was asked for outlasts its answer: $saved", async ({ saved, now }) => {
+  const { core, host } = pair;
+  host.answers("editTextOf", "text");
+  const edits = new EditStore(core);
+  await edits.start(ROOM, "1");
+  const held = host.holds("editMessage");
+  const saving = edits.save("better");
+  host.answers("editTextOf", "better");
+  await edits.start(ROOM, "1");
+  const again = edits.snapshot();
+  if (again.kind === "Editing") edits.keep(again.opened, "better still");
+  await edits.start(ROOM, "2");
+  if (saved) (await held).answer(undefined);
+  else (await held).refuse("Forbidden");
+  expect(await saving).toBe(saved);
+
+  host.answers("editTextOf", now);
+  await edits.start(ROOM, "1");
+  expect(edits.snapshot()).toMatchObject({ text: "better still", saveFailed: !saved });
+});

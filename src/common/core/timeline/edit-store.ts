@@ -113,16 +113,22 @@ export class EditStore implements ReadableStore<EditState> {
     const isStillIdle = stillIdle();
     const { itemId } = edit;
     const key = timelineKeyOf(edit.roomId, edit.threadRootId);
+    const row = rowOf(edit);
+    /** The reader may have edited the row again, and turned away, before the answer came. */
+    const leftSince = (): EditingState | undefined => {
+      const left = this.#left.get(row);
+      return left && left.opened > asked ? left : undefined;
+    };
     try {
       await this.#core.editMessage(key, itemId, markdown);
-      this.#left.delete(rowOf(edit));
+      if (!leftSince()) this.#left.delete(row);
       return true;
     } catch (error) {
       logger.warn("an edit could not be saved", { ...key, itemId, error });
       const opened = { opened: asked, saveFailed: true, takesFocus: isStillIdle() };
       const refused = { ...edit, text: markdown, ...opened };
       if (asked === this.#asked) this.#set(refused);
-      else this.#left.set(rowOf(edit), refused);
+      else this.#left.set(row, { ...refused, ...leftSince(), original: edit.original, saveFailed: true });
       return false;
     }
   }
