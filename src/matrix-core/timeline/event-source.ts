@@ -253,26 +253,25 @@ export class EventSource {
    * since.
    */
   async meet(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
-    await within(NAMES_MS, this.#meet(roomId, found));
+    const writers = found.filter(({ type }) => MESSAGES.has(type)).map(({ sender }) => sender);
+    await within(NAMES_MS, Promise.all(writers.map((person) => this.learnName(roomId, person))));
   }
 
-  async #meet(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
-    const { rooms, homeserver } = this.#context;
+  /** The same of one person, however long it takes. */
+  learnName(roomId: string, person: string): Promise<void> {
+    const { rooms } = this.#context;
     const room = rooms.room(roomId);
-    if (!room || room.wholeMembers) return;
-    const meet = async (person: string): Promise<void> => {
-      const member = await this.#inTurn(() => homeserver.member(roomId, person)).catch(() => undefined);
-      if (member) this.#learnMembers(room.number, [member]);
-    };
-    const strangers = found.filter(({ type, sender }) => MESSAGES.has(type) && !rooms.member(room.number, sender));
-    await Promise.all(
-      strangers.map(({ sender }) => {
-        const who = `${roomId} ${sender}`;
-        const meeting = this.#met.get(who) ?? meet(sender);
-        this.#met.set(who, meeting);
-        return meeting;
-      }),
-    );
+    if (!room || room.wholeMembers || rooms.member(room.number, person)) return Promise.resolve();
+    const who = `${roomId} ${person}`;
+    const learning = this.#met.get(who) ?? this.#learnName(room.number, roomId, person);
+    this.#met.set(who, learning);
+    return learning;
+  }
+
+  async #learnName(room: number, roomId: string, person: string): Promise<void> {
+    const { homeserver } = this.#context;
+    const member = await this.#inTurn(() => homeserver.member(roomId, person)).catch(() => undefined);
+    if (member) this.#learnMembers(room, [member]);
   }
 
   /**

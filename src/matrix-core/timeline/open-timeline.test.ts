@@ -859,16 +859,22 @@ test("a message whose link previews are taken off says so to everybody, and aler
   expect(await chat.timeline.linkPreview(itemId)).toBeUndefined();
 });
 
-test("whoever wrote an old message that is quoted has the name that the room shows", async () => {
+test.each([
+  { known: "only by its id", isThere: false },
+  { known: "from before the reader left the room and came back", isThere: true },
+])("whoever wrote an old message that is quoted and known $known has the name that the room shows", async (old) => {
   const friend = "@friend:test";
   const content = { membership: "join", displayname: "Old Friend" };
+  const quoted = said("long ago", { event_id: "$old", sender: friend });
   Object.assign(room.context.homeserver, {
-    event: async () => said("long ago", { event_id: "$old", sender: friend }),
+    event: async () => quoted,
     member: async () => said("", { type: "m.room.member", state_key: friend, sender: friend, content }),
   });
+  if (old.isThere) room.context.events.addLoose(room.room, [{ event: quoted }]);
   room.take({ event: said("yes", { content: { "m.relates_to": { "m.in_reply_to": { event_id: "$old" } } } }) });
-  const rows = await (await room.open()).reach((all) => all.at(-1)?.reply?.kind === "Ready");
-  expect(rows.at(-1)?.reply).toMatchObject({ senderName: "Old Friend", firstLine: [{ text: "long ago" }] });
+  const chat = await room.open();
+  const rows = await chat.reach((all) => all.at(-1)?.reply?.senderName === "Old Friend");
+  expect(rows.at(-1)?.reply).toMatchObject({ firstLine: [{ text: "long ago" }] });
 });
 
 test("whoever reads on in a room with a thousand readers costs no look at the others", async () => {

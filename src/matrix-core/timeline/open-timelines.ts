@@ -11,6 +11,7 @@ import type { CoreComposer, CoreTimeline, Follower } from "../interface.ts";
 import type { MediaLibrary } from "../media/media-library.ts";
 import type { ItemIds } from "../sending/item-ids.ts";
 import type { Outbox } from "../sending/outbox.ts";
+import { roomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { signedInAt } from "../session/signed-in-at.ts";
 import type { Acting } from "./acting.ts";
@@ -151,6 +152,11 @@ export function openTimelines(options: OpenTimelinesOptions) {
         (error: unknown) => log.debug("what belongs to a message could not be loaded", { roomId, eventId, error }),
       );
     };
+    const learnName = async (userId: string): Promise<void> => {
+      await source.learnName(roomId, userId);
+      const state = [{ type: "m.room.member", state_key: userId }];
+      if (open.has(entry) && !closing.aborted) rows.take(roomChange({ room: room.room, roomId, state }));
+    };
     const around = aroundEventId === undefined ? undefined : events.byId(aroundEventId);
     const aroundThread = around && threadRootOf(around);
     // Whoever is led to a reply reads it there, without opening its thread.
@@ -169,6 +175,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       threadRootId,
       aroundEventId,
       onPoll: (eventId) => loadRelated(eventId, "m.reference"),
+      onStranger: (userId) => void learnName(userId),
       readUpTo: () => (threadRootId === undefined ? readUpTo(context, room.room) : undefined),
       seenUpTo: () => tracker.seenUpTo,
     });

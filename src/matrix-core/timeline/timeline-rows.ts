@@ -38,6 +38,8 @@ interface TimelineRowsOptions {
   readonly aroundEventId: string | undefined;
   /** A poll is shown for the first time: votes from outside of the loaded history may be missing. */
   readonly onPoll: (eventId: string) => void;
+  /** Somebody wrote here, or is quoted, whom the room does not know so far. */
+  readonly onStranger: (userId: string) => void;
   /** The event that the reader has read last, on whichever device. */
   readonly readUpTo: () => string | undefined;
   /** The event that they have read last in this timeline, since it is open. */
@@ -232,22 +234,26 @@ export class TimelineRows {
   #entry(eventId: string): Entry {
     const known = this.#entries.get(eventId);
     if (known) return known;
-    const { context, sources, onPoll } = this.#options;
+    const { context, sources, onPoll, onStranger } = this.#options;
     const stored = context.events.byId(eventId);
     const shown = stored && this.#shown(stored);
     const endedPollId = stored && POLL_END.includes(stored.event.type) ? stored.relation?.target : undefined;
     const endedPoll = endedPollId === undefined ? undefined : context.events.byId(endedPollId);
     const endsHere = endedPoll && threadRootOf(endedPoll) === this.#options.threadRootId;
+    const item = shown && itemOf(shown, sources);
     const entry: Entry = {
       eventId,
       time: stored?.event.origin_server_ts ?? 0,
       position: stored?.position,
-      item: shown && itemOf(shown, sources),
+      item,
       pollEnd: stored && endsHere ? pollEndOf(stored, sources) : undefined,
       endedPollId,
     };
     this.#entries.set(eventId, entry);
-    if (entry.item?.poll) onPoll(eventId);
+    if (item?.poll) onPoll(eventId);
+    for (const person of [item?.senderId, item?.reply?.senderId, item?.thread?.latest?.senderId]) {
+      if (person !== undefined && sources.view.nameOf(person) === undefined) onStranger(person);
+    }
     if (endedPollId !== undefined) {
       // It may have begun long before what is loaded.
       if (!endedPoll) sources.missing(endedPollId);
