@@ -42,6 +42,7 @@ export function spaceProfileOperations(
     // Where none took it the reader was told so.
     if (errand.isLeft) return refused;
     for (const [index, roomId] of roomIds.entries()) {
+      errand.end.throwIfAborted();
       try {
         await roomProfiles.set(roomId, change);
       } catch (error) {
@@ -86,7 +87,8 @@ export function spaceProfileOperations(
       const categories = mapped.categories.map((category) => category.spaceId);
       const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
       const roomIds = [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)];
-      await errands.drop((earlier) => earlier.spaceId === spaceId);
+      // Not waited for: an end of the app in between would lose both.
+      void errands.drop((earlier) => earlier.spaceId === spaceId);
       return errands.run({ spaceId, roomIds, change });
     },
   };

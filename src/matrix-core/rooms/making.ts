@@ -113,11 +113,18 @@ export function openMaking(
     errand.begin();
     if (place) await putInPlace(errand, roomId, place);
     await shareRoles(roomId, Object.fromEntries(people.map((person) => [person, ROLE_LEVELS.Admin])));
-    for (const userId of people) {
-      invitations.invite({ roomId, userId, as: people.length > 1 ? "Group" : "Partner" }).catch((error: unknown) => {
+    const invite = async (userId: string): Promise<void> => {
+      try {
+        await invitations.invite({ roomId, userId, as: people.length > 1 ? "Group" : "Partner" });
+      } catch (error) {
         log.info("somebody could not be invited to a new conversation", { roomId, error });
-      });
-    }
+        if (mayPass(error)) throw error;
+      }
+    };
+    const invited = Promise.all(people.map(invite));
+    // Whoever waits for the room hears who could not be invited. Else nobody would ask again.
+    if (errand.isBrokenOff || errand.isLeft) await invited;
+    else invited.catch(() => undefined);
     return roomId;
   });
 
