@@ -77,12 +77,15 @@ it("opens the room of a click with exactly what the alert named, and closes the 
   expect(run.closed).toEqual(["Ben"]);
 });
 
-it("keeps only a room's latest notifications, and leaves those of other rooms", () => {
+it("keeps only the latest notifications of a room and of invitations, and leaves those of other rooms", () => {
   const run = startBroker();
   run.broker.report(STATE);
   run.alert({ ...ALERT, roomId: "!b", senderName: "Ben" });
   for (let count = 1; count <= 5; count += 1) run.alert({ ...ALERT, senderName: `Eve ${count}` });
   expect(run.closed).toEqual(["Eve 1", "Eve 2"]);
+  for (let count = 1; count <= 4; count += 1)
+    run.alert({ senderName: `Hanne ${count}`, body: "", roomId: `!${count}` });
+  expect(run.closed.slice(2)).toEqual(["Hanne 1"]);
 });
 
 it("says once why a desktop shows no notifications, not at each message", () => {

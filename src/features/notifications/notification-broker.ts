@@ -9,8 +9,12 @@ const logger = new Logger("features/notifications/notification-broker");
 
 const MARK_AS_READ_INDEX = 0;
 
-/** So many notifications a room has at a time: a desktop goes on showing those of a flood long after its end. */
-const MOST_OF_ROOM = 3;
+/**
+ * So many notifications a room has at a time, and so many are of invitations: a desktop goes on showing those of a flood
+ * long after its end.
+ */
+const MOST_AT_A_TIME = 3;
+const INVITATIONS = "invitations";
 
 interface AlertWiring {
   readonly show: (content: NotificationContent, events: NotificationEvents) => ShownNotification;
@@ -39,8 +43,8 @@ export function startAlerts(host: AlertHost, wiring: AlertWiring): NotificationB
 export class NotificationBroker {
   readonly #host: AlertHost;
   readonly #wiring: AlertWiring;
-  /** The notifications that are there, with their rooms, the oldest first. */
-  readonly #shown = new Map<ShownNotification, RoomToOpen["roomId"]>();
+  /** The notifications that are there, with what they are counted under, the oldest first. */
+  readonly #shown = new Map<ShownNotification, string>();
   /** The page's last report: before the first, and while the reader's switch is off, nothing shows. */
   #gate: PageState | undefined;
   /** Why the last notification that failed did: a desktop that shows none fails at each message. */
@@ -106,9 +110,10 @@ export class NotificationBroker {
         answers.acted(index);
       },
     });
-    this.#shown.set(notification, room.roomId);
-    const ofRoom = [...this.#shown].filter(([, roomId]) => roomId === room.roomId);
-    for (const [earlier] of ofRoom.slice(0, -MOST_OF_ROOM)) {
+    const kind = room.eventId === undefined ? INVITATIONS : room.roomId;
+    this.#shown.set(notification, kind);
+    const alike = [...this.#shown].filter(([, other]) => other === kind);
+    for (const [earlier] of alike.slice(0, -MOST_AT_A_TIME)) {
       this.#shown.delete(earlier);
       earlier.close();
     }
