@@ -20,6 +20,7 @@ const hidden = (eventId: string, minutes: number): Entry => ({
 });
 const change = (eventId: string, kind: "Joined" | "Left" | "Invited", person = "@eve:a.org"): Entry =>
   message(eventId, 0, { kind: "System", body: "", senderId: person, system: { kind, member: person } });
+const gone: Partial<OwnItem> = { kind: "Redacted", body: "" };
 const picture: Partial<OwnItem> = { body: "", media: { kind: "Image", filename: "a.png" } satisfies MediaInfo };
 
 function outline(entries: readonly Entry[], more: Partial<Layout> = {}): readonly string[] {
@@ -30,7 +31,7 @@ function outline(entries: readonly Entry[], more: Partial<Layout> = {}): readonl
       row.joinsMosaic ? "mosaic" : "",
       row.readBy.map((face) => face.displayName).join("+"),
     ].filter((mark) => mark !== "");
-    const isNamed = row.kind === "Message" || row.kind === "System";
+    const isNamed = ["Message", "System", "Redacted"].includes(row.kind);
     return [isNamed ? row.itemId : row.kind, ...marks].join(" ");
   });
 }
@@ -79,6 +80,15 @@ test.each([
       ...[change("d", "Joined"), message("e", 0), change("f", "Left"), change("g", "Invited"), change("h", "Joined")],
     ],
     ["DateDivider", "b", "d", "e", "f", "g", "h"],
+  ],
+  [
+    "the deleted messages of one person are told in one line, but for those that a thread hangs on",
+    [
+      ...[message("a", 0), message("b", 0, gone), message("c", 0, gone), hidden("x", 0), message("d", 0, gone)],
+      ...[message("e", 0, { ...gone, senderId: "@bob:b.org" }), message("f", 0, gone), message("g", 0, gone)],
+      message("h", 0, { ...gone, thread: { replyCount: 1, hasUnread: false } }),
+    ],
+    ["DateDivider", "a", "b goes on", "e", "f", "h goes on"],
   ],
   [
     "an event that shows nothing parts no group",

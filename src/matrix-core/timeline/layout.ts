@@ -85,8 +85,9 @@ export function rowsOf(
       }
       if (markerDue && marker) addPlain("ReadMarker", marker.itemId);
       markerDue = false;
+      const isSaid = isSameDeletion(rows.at(-1)?.item, item);
       const row: Row = { item, position, readBy: [], ends: [] };
-      rows.push(row);
+      if (!isSaid) rows.push(row);
       if (item.system?.kind === "Joined" || item.system?.kind === "Left") {
         const earlier = passing.get(item.senderId);
         if (earlier) passed.add(earlier);
@@ -94,7 +95,7 @@ export function rowsOf(
       } else {
         passing.clear();
       }
-      if (item.kind !== "System") {
+      if (item.kind !== "System" && !isSaid) {
         row.readBy.push(...(early?.readBy ?? []));
         row.ends.push(...(early?.ends ?? []));
         early = undefined;
@@ -134,6 +135,14 @@ export function rowsOf(
     });
   });
 }
+
+/** Whether the row above says already that somebody's messages are gone: a flood that was deleted is told in one line. */
+const isSameDeletion = (above: OwnItem | undefined, item: OwnItem): boolean =>
+  above?.kind === "Redacted" &&
+  item.kind === "Redacted" &&
+  above.senderId === item.senderId &&
+  above.thread === undefined &&
+  item.thread === undefined;
 
 const blockOf = ({ position = 0 }: Row): number => Math.floor(position / NAMED_EACH);
 
