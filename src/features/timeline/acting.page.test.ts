@@ -413,6 +413,23 @@ test("what is typed before the box of an edit is there goes into it", async () =
   expect(await core.asked("editMessage", 2)).toEqual([KEY, rows.own.itemId, "It is at 25 xnow"]);
 });
 
+test("whoever turns from an edit that is still to come back to the message box writes there at once", async () => {
+  const core = account().answers("lastEditable", rows.own.itemId);
+  const page = await open(core);
+  const composer = page.getByRole("textbox", { name: "Message #seedlings" });
+  await composer.click();
+  const reading = core.holds("editTextOf");
+  await page.keyboard.press("ArrowUp");
+  const { answer } = await reading;
+  await composer.click();
+  await page.keyboard.type("Good mor");
+  await expect.poll(() => composer.innerText()).toBe("Good mor");
+  answer("It is at 24");
+  await page.getByRole("textbox", { name: "Edit message" }).waitFor();
+  await page.keyboard.type("ning");
+  await expect.poll(() => composer.innerText()).toBe("Good morning");
+});
+
 test("an edit that is refused while the reader edits something else is told of, and leaves the open box alone", async () => {
   const second = message(mara, "It was 31 before", mine);
   const core = account().starts("timeline", [{ kind: "Reset", values: [...Object.values(rows), second] }]);
