@@ -10,6 +10,9 @@ const KINDS: ReadonlyMap<unknown, MediaInfo["kind"]> = new Map([
   ["m.file", "File"],
 ]);
 
+/** What goes by no name of its own is called so in lists, alerts and by screen readers. */
+const NAMELESS: Readonly<Partial<Record<MediaInfo["kind"], string>>> = { Image: "Picture", Sticker: "Sticker" };
+
 /** Nothing that people send plays for longer. */
 const LONGEST_MS = 100 * 3_600_000;
 
@@ -18,13 +21,11 @@ export function mediaOf(type: string, content: Content): MediaInfo | undefined {
   const kind = type === "m.sticker" ? "Sticker" : KINDS.get(content.msgtype);
   if (kind === undefined) return undefined;
   const info = record(content.info) ?? {};
-  // A file is opened by its name; a picture speaks for itself.
-  const nameless = kind === "Image" || kind === "Sticker" ? "" : "file";
   const isVoice = kind === "Audio" && record(content["org.matrix.msc3245.voice"]) !== undefined;
   const waveform = record(content["org.matrix.msc1767.audio"])?.waveform;
   return present({
     kind,
-    filename: givenName(content.filename) ?? givenName(content.body) ?? nameless,
+    filename: givenName(content.filename) ?? givenName(content.body) ?? NAMELESS[kind] ?? "file",
     mimetype: text(info.mimetype),
     size: sizeOf(info.size),
     width: positive(info.w),

@@ -45,7 +45,7 @@ test.each([
 test.each([
   ["m.file", "file"],
   ["m.video", "file"],
-  ["m.image", ""],
+  ["m.image", "Picture"],
 ])("a nameless %s is called '%s'", (msgtype, name) => {
   expect(mediaOf("m.room.message", { msgtype, body: " " })?.filename).toBe(name);
 });

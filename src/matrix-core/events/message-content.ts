@@ -55,7 +55,7 @@ const NO_TEXT: MessageText = { body: "", blocks: [], link: undefined, isCut: fal
 
 /** The text of a message, or the one that goes with its file; all of it, unless only so much is wanted. */
 export function textOf(type: string, content: Content, nameOf: RoomView["nameOf"], room?: number): MessageText {
-  if (type === "m.sticker") return { ...NO_TEXT, body: (text(content.body) ?? "").slice(0, room) };
+  if (type === "m.sticker") return { ...NO_TEXT, body: mediaOf(type, content)?.filename ?? "" };
   if (POLL_START.includes(type)) {
     const question = questionOf(content) ?? text(content.body) ?? "";
     // A question addresses nobody, and its card stands where that of a link would.
