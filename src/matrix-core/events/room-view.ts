@@ -53,12 +53,13 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
   /** The moderators' names, each with the level of the highest who bears it. */
   let leaders: ReadonlyMap<string, number> | undefined;
 
+  const isLeader = (person: string): boolean => levelOf(powersNow(), person) >= ROLE_LEVELS.Moderator;
   const leadersNow = (): ReadonlyMap<string, number> => {
     if (leaders) return leaders;
     const found = new Map<string, number>();
     for (const person of Object.keys(ownLevels(powersNow()))) {
+      if (!isLeader(person) || rooms.member(room, person)?.membership !== "join") continue;
       const level = levelOf(powersNow(), person);
-      if (level < ROLE_LEVELS.Moderator || rooms.member(room, person)?.membership !== "join") continue;
       const name = soundOf(personOf(room, person, rooms).displayName);
       found.set(name, Math.max(level, found.get(name) ?? level));
     }
@@ -122,16 +123,9 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
       const people = new Set<string>();
       let rightsChanged = false;
       for (const { type, state_key } of change.state) {
-        const isLeader = type === MEMBER && levelOf(powersNow(), state_key) >= ROLE_LEVELS.Moderator;
-        if (type === POWER_LEVELS || isLeader) {
-          // The names that nobody else may bear are others.
-          leaders = undefined;
-          faces.clear();
-          names.clear();
-          rightsChanged = true;
-        }
         if (type === POWER_LEVELS) {
           powers = undefined;
+          rightsChanged = true;
         } else if (type === ENCRYPTION) {
           encryption = undefined;
         } else if (type === MEMBER) {
@@ -148,7 +142,18 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
           if (after.displayName !== before.displayName || after.avatarUrl !== before.avatarUrl) people.add(state_key);
         }
       }
-      return rightsChanged ? "everybody" : people;
+      const isAboutLeaders =
+        rightsChanged || change.state.some(({ type, state_key }) => type === MEMBER && isLeader(state_key));
+      if (isAboutLeaders && leaders) {
+        const before = leaders;
+        leaders = undefined;
+        // Their names are nobody else's now, and earlier ones are free.
+        rightsChanged ||= String([...before]) !== String([...leadersNow()]);
+      }
+      if (!rightsChanged) return people;
+      faces.clear();
+      names.clear();
+      return "everybody";
     },
   };
 }
