@@ -63,6 +63,10 @@ export const isWhole = (control: Locator): Promise<boolean> =>
     return edges.every((point) => element.contains(document.elementFromPoint(...point)));
   });
 
+/** Presses what leads to a message, and waits until that is lit up: it is so for a second, which a busy machine can miss. */
+export const leadsTo = (page: Page, text: string, press: () => Promise<unknown>): Promise<unknown> =>
+  Promise.all([page.locator("[data-jump=Held]").filter({ hasText: text }).waitFor(), press()]);
+
 /** Notes what the page has a screen reader say from now on, beside what stands there, and gives what reads it. */
 export async function spokenOn(page: Page): Promise<() => Promise<readonly string[]>> {
   const said = await page.evaluateHandle(() => {

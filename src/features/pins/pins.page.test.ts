@@ -5,7 +5,7 @@ import { textBlock, textRun } from "../../testing/messages.ts";
 import { message } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, everyRight, livelyAccount, people, rooms } from "../../testing/stories.ts";
-import { focusedName, settled } from "../../testing/test-browser.ts";
+import { focusedName, leadsTo, settled } from "../../testing/test-browser.ts";
 
 const open = auditedPages();
 
@@ -72,8 +72,8 @@ test("a pinned message leads to its place in the room, also from under a panel",
   await press("Files");
   await page.getByText("The watering rota").waitFor({ state: "hidden" });
   await press("Pinned Messages");
-  await dialog.getByRole("listitem").filter({ hasText: "house rules" }).getByRole("button", { name: "Jump" }).click();
-  await page.locator("[data-jump=Held]").filter({ hasText: "The house rules" }).waitFor();
+  const jump = dialog.getByRole("listitem").filter({ hasText: "house rules" }).getByRole("button", { name: "Jump" });
+  await leadsTo(page, "The house rules", () => jump.click());
   expect(await dialog.count()).toBe(0);
   expect(await page.getByRole("region", { name: "Files" }).count()).toBe(0);
 });

@@ -9,6 +9,7 @@ import { message } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
+import { leadsTo } from "../../testing/test-browser.ts";
 
 const open = auditedPages();
 const { roomId } = rooms.seedlings;
@@ -65,8 +66,8 @@ test("pictures stand as tiles before the other files, and each can be saved and 
   await list(page, "Pictures").first().getByRole("button", { name: "Download" }).click();
   const saved = [{ kind: "RoomFile", roomId, eventId: "$roof.png" }, "roof.png"];
   await expect.poll(() => bridge.called("saveFile")).toEqual([saved]);
-  await list(page, "Files").first().getByRole("button", { name: "Jump" }).click();
-  await page.locator("[data-jump=Held]").filter({ hasText: "The plan of the beds" }).waitFor();
+  const jump = list(page, "Files").first().getByRole("button", { name: "Jump" });
+  await leadsTo(page, "The plan of the beds", () => jump.click());
   expect(await panel(page).count()).toBe(1);
 });
 

@@ -8,7 +8,7 @@ import { textBlock } from "../../testing/messages.ts";
 import { message, messageLine, row } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
-import { focusedName, settled, spokenOn } from "../../testing/test-browser.ts";
+import { focusedName, leadsTo, settled, spokenOn } from "../../testing/test-browser.ts";
 
 const open = builtPages();
 const { priya, mara } = people;
@@ -362,10 +362,9 @@ test("a quoted message that is not loaded is shown with those round it, and the 
   const core = livelyAccount().starts("timeline", (_, around) => reset(around === "$far" ? past : live));
   core.answers("paginateForwards", false);
   const page = await open(core);
-  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).press("Enter");
+  const jump = page.getByRole("button", { name: "Jump to the message of Jonas Weber" });
+  await leadsTo(page, "Far away", () => jump.press("Enter"));
   const item = page.getByRole("listitem", { name: /Far away/ });
-  await item.waitFor();
-  expect(await item.getAttribute("data-jump")).toBe("Held");
   await item.and(page.locator(":focus")).waitFor();
   const { height = 0 } = (await scroller(page).boundingBox()) ?? {};
   expect(Math.abs((await topOf(page, item)) - height / 2)).toBeLessThan(60);

@@ -5,7 +5,7 @@ import { drawnSince, notesDrawings } from "../../../testing/drawings.ts";
 import { poll, pollAnswer } from "../../../testing/messages.ts";
 import { message } from "../../../testing/records.ts";
 import { livelyAccount, people, rooms } from "../../../testing/stories.ts";
-import { settled, spokenOn } from "../../../testing/test-browser.ts";
+import { leadsTo, settled, spokenOn } from "../../../testing/test-browser.ts";
 
 const open = auditedPages();
 const KEY = { roomId: rooms.seedlings.roomId };
@@ -174,6 +174,5 @@ test("the line of an ended poll says how it went and leads to the poll", async (
     "Priya Nair's poll Who? has closed. 05.01.2026 09:30 No votes View Poll",
   ]);
   await audit("the ends of polls", page.getByRole("list", { name: /^Messages/ }));
-  await lines.first().getByRole("button", { name: "View Poll" }).click();
-  await page.locator("[data-jump=Held]").filter({ hasText: "Poll ended" }).waitFor();
+  await leadsTo(page, "Poll ended", () => lines.first().getByRole("button", { name: "View Poll" }).click());
 });
