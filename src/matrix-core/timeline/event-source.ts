@@ -178,7 +178,13 @@ export class EventSource {
   ): Promise<{ readonly next: string | undefined; readonly since: number }> {
     const page = await this.#relations(roomId, rootId, "m.thread", { limit, from });
     await this.take(roomId, page.chunk.toReversed());
+    if (page.next_batch === undefined) this.#whole.add(`m.thread ${rootId}`);
     return { next: page.next_batch, since: Math.min(...page.chunk.map((event) => event.origin_server_ts)) };
+  }
+
+  /** Whether all of a thread's replies were loaded, and no gap came since. */
+  isThreadWhole(rootId: string): boolean {
+    return this.#whole.has(`m.thread ${rootId}`);
   }
 
   /** Loads a page of the room's threads, those with the newest replies first; gives where the next one begins. */

@@ -593,12 +593,33 @@ test("a thread opens with the replies that are known, and gets the others when a
       tell = resolve;
     });
   Object.assign(room.context.homeserver, { relations });
-  room.take({ event: { ...root, unsigned: counted } }, { event: replies[2] as MatrixEvent });
+  room.take({ event: { ...root, unsigned: counted } });
+  room.takeBehindGap({ event: replies[2] as MatrixEvent });
   const thread = followRows(await room.openThread(room.roomId, root.event_id));
   await thread.reach((rows) => rows.length > 0);
   expect(thread.texts()).toEqual(["three"]);
   tell({ chunk: replies.toReversed() });
   await until(thread.texts, (texts) => texts.join(" ") === "root one two three");
+});
+
+test("a thread that is opened after a gap has the replies that fell into it, however many were counted before", async () => {
+  const root = said("root");
+  const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
+  const replies = Array.from({ length: 9 }, (_, index) => said(`reply ${index + 1}`, { content }));
+  const relations = vi.fn(async () => ({ chunk: replies.toReversed() }));
+  Object.assign(room.context.homeserver, { relations });
+  const texts = async () => {
+    const thread = followRows(await room.openThread(room.roomId, root.event_id));
+    await thread.reach((rows) => rows.length > 0);
+    return thread.texts();
+  };
+  room.take(...[root, ...replies.slice(0, 3)].map((event) => ({ event })));
+  expect(await texts()).toEqual(bodies([root, ...replies.slice(0, 3)]));
+  expect(relations).not.toHaveBeenCalled();
+  room.takeBehindGap(...replies.slice(-2).map((event) => ({ event })));
+  expect(await texts()).toEqual(bodies([root, ...replies]));
+  await texts();
+  expect(relations).toHaveBeenCalledOnce();
 });
 
 test.each([90, 300])("an open thread gets the replies that lie in a gap, with %i in all", async (count) => {

@@ -6,7 +6,6 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { EventStore } from "../storage/event-store.ts";
 import type { EventSource } from "./event-source.ts";
 import { FIRST_EVENTS, type History, SMALL_GAP_PAGES } from "./history.ts";
-import { threadOf } from "./thread-summary.ts";
 
 /** How long a thread that is partly known waits for the rest of its newest replies before it opens. */
 const PATIENCE_MS = 500;
@@ -32,10 +31,10 @@ export async function threadHistory(
   if (!(await source.single(roomId, rootId)) || events.placeOf(rootId)?.room !== room) {
     throw new CoreError({ kind: "NotFound", message: "the thread's first message could not be loaded" });
   }
-  const root = events.byId(rootId);
-  const knownCount = events.threadIds(rootId, 0).length;
-  const counted = root ? (threadOf(root, context, view, () => false)?.replyCount ?? 0) : 0;
-  const history = new ThreadHistory(events, source, roomId, rootId, knownCount > 0 && knownCount >= counted);
+  // The sync has told all that came after a message which no gap follows.
+  const live = events.live(room);
+  const isWhole = source.isThreadWhole(rootId) || (live !== undefined && events.runOf(room, rootId) === live.segment);
+  const history = new ThreadHistory(events, source, roomId, rootId, isWhole);
   await history.open();
   return history;
 }
