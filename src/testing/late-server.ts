@@ -15,7 +15,6 @@ interface Told {
 interface Query {
   readonly dir: string;
   readonly from?: string;
-  readonly to?: string;
   readonly limit: number;
 }
 
@@ -88,13 +87,9 @@ export class LateServer {
     return timelineOf(newest, gap !== undefined || newest.length < all.length, `s${(newest[0]?.stream ?? 1) - 1}`);
   }
 
-  messages({ dir, from = this.now, limit, to }: Query): HistoryPage {
+  messages({ dir, from = this.now, limit }: Query): HistoryPage {
     if (dir === "b") this.#fetchMissing(from, limit);
-    const found = this.#told
-      .toSorted(byDepth)
-      .filter(
-        (one) => isAfter(one, from) === (dir === "f") && (to === undefined || isAfter(one, to) === (dir === "b")),
-      );
+    const found = this.#told.toSorted(byDepth).filter((one) => isAfter(one, from) === (dir === "f"));
     const page = (dir === "b" ? found.reverse() : found).slice(0, limit);
     const last = page.at(-1);
     return {
@@ -107,13 +102,7 @@ export class LateServer {
   context(eventId: string) {
     const found = this.#told.find(({ event }) => event.event_id === eventId);
     if (!found) throw new HomeserverError({ kind: "NotFound", message: `nobody has said ${eventId}` });
-    return {
-      event: found.event,
-      events_before: [],
-      events_after: [],
-      state: [],
-      end: `t${found.depth}_${found.stream}`,
-    };
+    return { event: found.event, end: `t${found.depth}_${found.stream}` };
   }
 
   /** Fetches what a page would leave out. */

@@ -7,6 +7,7 @@ import { changesOf, roomChange } from "../session/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import { newTransactionId } from "../transaction-id.ts";
 import { watchAttention } from "./room-attention.ts";
+import { hasReceipt } from "./unread.ts";
 
 const READERS = { "m.mentions": { user_ids: ["@kim:test"] } };
 
@@ -230,4 +231,18 @@ test("a new name or picture of the reader's reads nothing in rooms that they hav
   asMember("Kim", soon + 2, "join", "$kim");
   asMember("Kim L.", soon + 3, "join", "$Kim");
   expect(waiting()).toEqual({ isUnread: true, messages: 1, mentions: 0 });
+});
+
+test("of what was found in a gap only that was read which the reader's receipt stands at, or after", () => {
+  const { context, room, close } = offlineRoom();
+  onTestFinished(close);
+  const found = ["before", "read", "after"].map((body) => said(body));
+  context.events.addLoose(
+    room,
+    found.map((event) => ({ event })),
+  );
+  const [, { event_id: eventId } = said("")] = found;
+  context.rooms.setReceipt(room, context.userId, { type: "m.read", thread: "main", eventId, time: 1 });
+  const read = found.map((event) => hasReceipt(context.database, context.userId, event.event_id));
+  expect(read).toEqual([true, true, false]);
 });

@@ -141,7 +141,8 @@ export function hasReceipt(database: Database, userId: string, eventId: string):
     `SELECT 1 FROM event JOIN receipt ON receipt.room = event.room AND user_id = ?
        AND thread IN ('', CASE WHEN event.relation_type = 'm.thread' THEN event.relation ELSE 'main' END)
      JOIN event AS seen ON seen.event_id = receipt.event_id AND seen.segment = event.segment
-     WHERE event.event_id = ? AND seen.position >= event.position`,
+     WHERE event.event_id = ?
+       AND CASE WHEN event.segment > 0 THEN seen.position >= event.position ELSE seen.time >= event.time END`,
     userId,
     eventId,
   );

@@ -29,5 +29,8 @@ export interface History {
 /** How many events a timeline opens with. */
 export const FIRST_EVENTS = 50;
 
+/** How many the homeserver is asked for at once: that takes hardly longer than a few. */
+export const FETCHED_EVENTS = 100;
+
 /** A gap of up to this many pages is closed without being asked for. */
 export const SMALL_GAP_PAGES = 3;

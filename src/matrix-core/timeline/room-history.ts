@@ -2,13 +2,11 @@ import type { RoomView } from "../events/room-view.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { EventStore, Segment } from "../storage/event-store.ts";
 import type { EventSource } from "./event-source.ts";
-import { FIRST_EVENTS, type History, SMALL_GAP_PAGES } from "./history.ts";
+import { FETCHED_EVENTS, FIRST_EVENTS, type History, SMALL_GAP_PAGES } from "./history.ts";
 import { Walk } from "./walk.ts";
 
 const FIRST_AROUND = 25;
 
-/** How many events the homeserver is asked for at once: that takes hardly longer than a few. */
-const FETCHED_EVENTS = 100;
 /** With fewer events before the loaded ones, the next are fetched ahead of the reader. */
 const EVENTS_AHEAD = 50;
 
@@ -47,7 +45,7 @@ class RoomHistory implements History {
   /** The segment that new events joined by the last look. */
   #liveSegment: number | undefined;
   #fetching: Promise<void> | undefined;
-  /** Where the store's runs lead no further to the reader. Once it is through, what the sync has told since follows it. */
+  /** Where the store leads no further, its events are shown. Once it is through, those follow that the sync has told since. */
   #walk: Walk | undefined;
   /** The room's newest event when the walk began: later ones can have their place in what was read by then. */
   #newestThen: string | undefined;
@@ -175,7 +173,7 @@ class RoomHistory implements History {
     return this.#walk?.isThrough === false;
   }
 
-  /** Goes on in the homeserver's order from a run that a gap follows. */
+  /** Goes on beyond the ends of a run that a gap follows: only the live one grows in the store. */
   async #walkOn({ segment, before, after }: Segment): Promise<Walk> {
     const shown = this.ids();
     const eventIds = this.#events.idsBetween(this.#room, segment, this.#walk && this.#start().position, undefined);

@@ -1,7 +1,6 @@
 import type { EventSource } from "./event-source.ts";
+import { FETCHED_EVENTS } from "./history.ts";
 
-/** How many events the homeserver is asked for at once. */
-const FETCHED_EVENTS = 100;
 /** Pages of what the reader may not see are followed by another, this often. */
 const MOST_PAGES = 10;
 
