@@ -4,6 +4,7 @@ import type { CoreIdentityReset } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
@@ -19,8 +20,8 @@ import type { RecoveryKeyHolder } from "./recovery-key.ts";
 const APPROVAL_LIMIT_MS = 2 * 60_000;
 const APPROVAL_LOOK_MS = 2000;
 
-/** How long the new identity's keys wait for a lost connection, and how often they are sent meanwhile. */
-const KEYS_LIMIT_MS = 30_000;
+/** How long the new identity's keys wait for a homeserver that is away, and how often they are sent meanwhile. */
+const KEYS_LIMIT_MS = 60_000;
 const KEYS_RETRY_MS = 2000;
 
 interface NewIdentity {
@@ -51,26 +52,29 @@ export async function startIdentityReset(
 
   /**
    * The homeserver may have taken the identity also when its answer was lost, and then nobody but this reset has its private
-   * keys. So it is sent again, which changes nothing where it was taken.
+   * keys. So what fails is done again, which changes nothing where it was done.
    */
-  const send = async (body: Content): Promise<void> => {
+  const insist = async (work: () => Promise<unknown>): Promise<void> => {
     const limit = AbortSignal.any([closing, ended.signal, AbortSignal.timeout(KEYS_LIMIT_MS)]);
     for (;;) {
       try {
-        await homeserver.uploadIdentity(body);
+        await work();
         return;
       } catch (error) {
-        if (limit.aborted || !(error instanceof HomeserverError) || error.kind !== "Network") throw error;
+        const failure = isRequestFailure(error) ? homeserverError(error) : error;
+        if (limit.aborted || !(failure instanceof HomeserverError) || !failure.mayBeDone) throw failure;
         await network.wait(KEYS_RETRY_MS, limit);
       }
     }
   };
   const upload = async (auth?: Content): Promise<void> => {
-    if (!isUploaded) await send({ ...identity.publicKeys, ...(auth ? { auth } : {}) });
+    if (!isUploaded) {
+      await insist(() => homeserver.uploadIdentity({ ...identity.publicKeys, ...(auth ? { auth } : {}) }));
+    }
     isUploaded = true;
     // From here on the old recovery key opens an identity that is gone. That must outlive a crash.
     keepValue(own, OUTDATED_RECOVERY, true);
-    await takeIdentity(crypto, userId, deviceId, identity.privateKeys);
+    await insist(() => takeIdentity(crypto, userId, deviceId, identity.privateKeys));
     isTaken = true;
   };
 

@@ -179,6 +179,20 @@ test("keeps a new identity that the homeserver took while the network went", asy
   expect(await reset.finish(ada.password)).toMatch(/^E/);
 });
 
+test("keeps a new identity that the homeserver took while what stands before it fails", async () => {
+  const session = await signIn(ada, proxy.address);
+  const reach = stepOf(session);
+  await reach({ kind: "SetUp" });
+  let uploads = 0;
+  proxy.intercept((_, path) => {
+    if (!path.endsWith("/device_signing/upload")) return undefined;
+    uploads += 1;
+    return uploads === 1 ? "Lost" : uploads === 2 ? { status: 502, body: "bad gateway" } : undefined;
+  });
+  expect(await session.setUpRecovery()).toMatch(/^E/);
+  await reach({ kind: "Passed" });
+});
+
 test("asks for no key of a key backup whose making broke off", async () => {
   const session = await signIn(ada, proxy.address);
   const reach = stepOf(session);
