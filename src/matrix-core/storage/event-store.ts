@@ -320,9 +320,14 @@ export class EventStore {
     )?.segment;
   }
 
-  /** Keeps events that were asked for by themselves, such as an answered message or the replies of a thread. */
+  /**
+   * Keeps events that were asked for by themselves, such as an answered message or the replies of a thread. Their positions
+   * tell of their order among these alone.
+   */
   addLoose(room: number, events: readonly IncomingEvent[]): void {
-    for (const incoming of events) if (!this.#insert(room, LOOSE, 0, incoming)) this.#recount(room, incoming.event);
+    for (const [index, incoming] of events.entries()) {
+      if (!this.#insert(room, LOOSE, index, incoming)) this.#recount(room, incoming.event);
+    }
   }
 
   /** Hears of each event that is written without its key: the key may have come just before. */

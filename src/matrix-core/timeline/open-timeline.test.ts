@@ -437,6 +437,8 @@ test("whoever reads on from an older message finds all that was said, also what 
   const chat = await room.open("$60");
   await chat.reach((rows) => rows.length > 0);
   expect(chat.texts()).toEqual(server.eventIds.slice(34, 85));
+  const named = chat.rows().filter(({ kind, continuesGroup }) => kind === "Message" && !continuesGroup);
+  expect(named.length, "a long talk says again and again whose it is").toBeGreaterThan(2);
   server.say({ late: 130 });
   room.take(...told().slice(-1));
   while (!(await chat.timeline.paginateForwards(20)));
