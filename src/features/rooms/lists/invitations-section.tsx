@@ -64,7 +64,7 @@ interface OpenMenu {
 /** Ends all invitations of somebody at once: to decline a hundred takes two hundred clicks. */
 function InviterMenu({
   core,
-  room: { displayName, inviterId, inviterName = "" },
+  room: { inviterId, inviterName = "" },
   anchor,
   onClose,
 }: OpenMenu & Pick<InvitationsSectionProps, "core"> & { readonly onClose: () => void }) {
@@ -74,7 +74,7 @@ function InviterMenu({
   const inviter = { userId: inviterId, displayName: inviterName };
   const ignore = (): void => void ignoreAfterAsking(core, dialogs, toast, inviter);
   const entries = ignoreEntries({ isReader: false, ignored: false }, { ignore, unignore: () => undefined });
-  return <Menu entries={entries} anchor={anchor} label={displayName} width="Menu" onClose={onClose} />;
+  return <Menu entries={entries} anchor={anchor} label={inviterName} width="Menu" onClose={onClose} />;
 }
 
 interface InvitationRowProps {

@@ -32,7 +32,11 @@ export function FileDrop({ composer, className, children }: FileDropProps) {
       }}
     >
       {children}
-      {isOver && <p className={styles.words}>Drop to add to your message</p>}
+      {isOver && (
+        <div className={styles.layer}>
+          <p className={styles.words}>Drop to add to your message</p>
+        </div>
+      )}
     </div>
   );
 }
