@@ -56,7 +56,7 @@ test("a picture's box has its size from the start, whatever the message says and
   expect(await Promise.all(names.map((name) => sizeOf(page.getByRole("img", { name }))))).toEqual([
     [400, 200],
     [400, 300],
-    [400, 1],
+    [400, 50],
     [160, 160],
   ]);
   // Where there is room for it, but not under a film's button.
