@@ -12,6 +12,7 @@ import { isConversation } from "../../common/controls/room-drawing.ts";
 import type { FollowLink } from "../../common/controls/room-menus/room-requests.ts";
 import { mayChangePins, useRoomCapabilities } from "../../common/controls/room-menus/room-rights.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import { useEscapeCloses } from "../../common/controls/use-escape-closes.ts";
 import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
@@ -42,6 +43,7 @@ export interface PinnedCardProps {
 export function PinnedCard({ core, room, opening, clock, opener, followLink, system }: PinnedCardProps) {
   const { roomId } = room;
   const { close } = opening;
+  useEscapeCloses(close);
   const toast = useToast();
   const status = usePinnedList(core, roomId);
   useSeenPins(core, roomId);

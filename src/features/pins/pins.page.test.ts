@@ -43,9 +43,11 @@ test("the dot tells of unseen pins until the card is opened, also of those that 
   await core.asked("seePins", 2);
   expect(core.sent("seePins")).toEqual(Array(2).fill([rooms.seedlings.roomId]));
 
-  await key("Escape");
-  expect(await dialog.count()).toBe(1);
   await key("Control+p");
+  expect(await dialog.count()).toBe(0);
+  await key("Control+p");
+  await dialog.waitFor();
+  await key("Escape");
   expect(await dialog.count()).toBe(0);
   await expect.poll(() => core.follows("pinned")).toEqual([]);
   await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();

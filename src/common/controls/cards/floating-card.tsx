@@ -14,7 +14,7 @@ import {
 import { createPortal } from "react-dom";
 import { classNames } from "../class-names.ts";
 import { SlotsContext } from "../dialogs/dialog-slots.ts";
-import { giveFocusBack, rememberFocusBefore } from "../focus/focus-memory.ts";
+import { focusBefore, giveFocusBack, rememberFocusBefore } from "../focus/focus-memory.ts";
 import styles from "./card-face.module.css";
 import { type CardAnchor, clientSize, keepInside, movedAnchor, placeCard } from "./placing.ts";
 
@@ -74,7 +74,7 @@ export function FloatingCard({
   const card = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
   // Read while drawing: once the card is in the page, a field inside it may have taken the focus already.
-  const [focusedBefore] = useState(() => document.activeElement);
+  const [focusedBefore] = useState(focusBefore);
 
   // By its value: owners write the anchor anew at every drawing, and the card keeps its place meanwhile.
   const place = JSON.stringify(anchor);

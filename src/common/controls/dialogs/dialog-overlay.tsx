@@ -11,7 +11,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { classNames } from "../class-names.ts";
-import { rememberFocusBefore } from "../focus/focus-memory.ts";
+import { focusBefore, rememberFocusBefore } from "../focus/focus-memory.ts";
 import { watchFocus } from "../focus/watch-focus.ts";
 import styles from "./dialog-overlay.module.css";
 import { useDialogSlots } from "./dialog-slots.ts";
@@ -54,7 +54,7 @@ export function DialogOverlay({
   /** Of what is in here. */
   const lastFocused = useRef<HTMLElement | null>(null);
   // Read while drawing: a menu whose item opened the dialogue is gone once this is in the page.
-  const [focusedBefore] = useState(() => document.activeElement);
+  const [focusedBefore] = useState(focusBefore);
   const isTop = isTopDialog(stack, id);
   const isCovered = isCoveredDialog(stack, id);
   const listensToEscape = isTop && onClose !== undefined;

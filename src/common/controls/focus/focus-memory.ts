@@ -1,3 +1,20 @@
+/** The message that the reader was writing as they pressed the pointer last, and no key since. */
+let written: HTMLElement | undefined;
+
+/** For the window's every key and press of the pointer, before it moves the focus. */
+export function noteWritten({ type }: Event): void {
+  const { activeElement } = document;
+  const isWriting = activeElement instanceof HTMLElement && activeElement.isContentEditable;
+  written = type === "pointerdown" && isWriting ? activeElement : undefined;
+}
+
+/**
+ * Where the focus belongs after a card or dialogue that opens now. Whoever opened it by the pointer writes on: the button
+ * would take their next space for a press.
+ */
+export const focusBefore = (): Element | null =>
+  written && document.activeElement instanceof HTMLButtonElement ? written : document.activeElement;
+
 /** What had the focus before a card or dialogue took it, by the element that took it. */
 const before = new WeakMap<Element, Element | null>();
 

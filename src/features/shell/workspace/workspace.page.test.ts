@@ -496,6 +496,23 @@ test("whoever has chosen a room can type at once, and a thread takes what is typ
   expect(await box.innerText()).toBe(" hello there");
 });
 
+test.each(["Select emoji", "Pinned Messages", "Join or create a space"])(
+  "whoever looks into what %s opens while they write goes on with their sentence",
+  async (name) => {
+    const page = await openPage(livelyAccount().answers("emojiSections", []).answers("seePins", undefined));
+    const box = page.getByRole("textbox", { name: `Message #${rooms.seedlings.displayName}` });
+    await box.and(page.locator(".ProseMirror")).click();
+    await page.keyboard.type("hello");
+    await page.getByRole("button", { name }).click();
+    const opened = page.getByRole("dialog").first();
+    await opened.waitFor();
+    await page.keyboard.press("Escape");
+    await opened.waitFor({ state: "detached" });
+    await page.keyboard.type(" there");
+    await expect.poll(() => box.innerText()).toBe("hello there");
+  },
+);
+
 test("a letter put together from several keys, or by an input method, comes whole into the box from outside", async () => {
   const page = await openPage(livelyAccount());
   const box = page.getByRole("textbox", { name: `Message #${rooms.seedlings.displayName}` });
