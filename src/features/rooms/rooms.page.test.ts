@@ -156,6 +156,19 @@ test("whoever floods the reader with invitations is ignored from any of them", a
   expect(await core.asked("ignore")).toEqual([people.yuki.userId]);
 });
 
+test("whoever declines an invitation by keyboard goes on at the next one", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" } })
+    .starts("invitations", reset([room("Chess night"), room("Win a prize"), room("Win again")]))
+    .answers("declineInvitation", undefined);
+  const page = await openPage(core);
+  await page.getByRole("listitem", { name: "Win a prize" }).getByRole("button", { name: "Decline" }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Decline" }).press("Enter");
+  await core.asked("declineInvitation");
+  core.feeds("invitations", [{ kind: "Remove", index: 1 }]);
+  const following = page.getByRole("listitem", { name: "Win again" }).getByRole("button", { name: "Decline" });
+  await vi.waitFor(async () => expect(await following.evaluate((one) => one === document.activeElement)).toBe(true));
+});
+
 /** The lists on Home by their names, with the rows that are drawn as conversations: those with a second line. */
 const homeLists = (page: Page) =>
   page

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import type { CardAnchor } from "../../../common/controls/cards/placing.ts";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
+import { useTileFocus } from "../../../common/controls/cards/use-tile-focus.ts";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
@@ -33,11 +34,12 @@ export function InvitationsSection({ core, landLater }: InvitationsSectionProps)
   const toast = useToast();
   const answers = useStore(answersUnderWay);
   const [menu, setMenu] = useState<OpenMenu>();
+  const tileFocus = useTileFocus();
   if (invitations.length === 0) return null;
   return (
     <>
       <SectionHeading words="Invitations" />
-      <ul aria-label="Invitations" className={rows.rows}>
+      <ul ref={tileFocus} aria-label="Invitations" className={rows.rows}>
         <GrowingRows rows={invitations}>
           {(room) => (
             <InvitationRow
