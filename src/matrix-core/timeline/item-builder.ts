@@ -215,8 +215,8 @@ function pictureNameOf({ event: { content } }: StoredEvent, key: string): string
   return drawableText(name?.trim() ?? "") || "Picture";
 }
 
-/** A message shows so many different reactions, and the reader's own. */
-const MOST_REACTIONS = 100;
+/** A message shows so many different reactions, those of most people, and the reader's own. */
+const MOST_REACTIONS = 20;
 
 /** The reactions in the order in which each was made first. */
 function reactionsOf(
@@ -240,9 +240,9 @@ function reactionsOf(
     if (isAdded) sendersOf(key).add(view.userId);
     else sendersOf(key).delete(view.userId);
   }
-  const shown = [...made.values()]
-    .filter(({ senders }) => senders.size > 0)
-    .filter(({ senders }, index) => index < MOST_REACTIONS || senders.has(view.userId));
+  const all = [...made.values()].filter(({ senders }) => senders.size > 0);
+  const usual = new Set(all.toSorted((a, b) => b.senders.size - a.senders.size).slice(0, MOST_REACTIONS));
+  const shown = all.filter((reaction) => usual.has(reaction) || reaction.senders.has(view.userId));
   return shown.map(({ senders, ...reaction }) => ({
     ...reaction,
     count: senders.size,

@@ -737,6 +737,24 @@ test("a message of blanks says that it is empty, and a reaction with a picture w
   expect(shown?.reactions.map(({ name }) => name)).toEqual([":party:", "Picture", undefined]);
 });
 
+test("a flood of reactions hides neither those of most people nor the reader's own", async () => {
+  const asked = said("coming?");
+  const react = (sender: string, key: string) =>
+    said("", {
+      type: "m.reaction",
+      sender,
+      content: { "m.relates_to": { rel_type: "m.annotation", event_id: asked.event_id, key } },
+    });
+  const flood = Array.from({ length: 300 }, (_, index) => react("@eve:test", `buy ${index}`));
+  const liked = [react("@ada:test", "👍"), react("@ben:test", "👍"), react(room.context.userId, "🎉")];
+  room.take(...[asked, ...flood, ...liked].map((event) => ({ event })));
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  const keys = chat.find("coming?").reactions.map(({ key }) => key);
+  expect(keys.length).toBeLessThan(25);
+  expect(keys.slice(-2)).toEqual(["👍", "🎉"]);
+});
+
 test("whoever takes a moderator's name stands there with their id, until it is nobody else's", async () => {
   const eve = "@eve:test";
   const set = (type: string, key: string, content: Content): void =>
