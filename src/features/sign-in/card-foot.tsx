@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
 import { classNames } from "../../common/controls/class-names.ts";
+import { hasHadInput } from "../../common/core/reader-input.ts";
 import styles from "./card.module.css";
 
 interface CardFootProps {
@@ -17,14 +18,20 @@ interface CardFootProps {
 /** The end of a sign-in card: the button that submits it, how that goes, and what else the reader can do. */
 export function CardFoot({ label, canSubmit, stage, problem, notice, onCancel, actions = [] }: CardFootProps) {
   const foot = useRef<HTMLDivElement>(null);
-  // In a low window the foot comes below its edge, first when the password is asked for.
+  // In a low window the foot comes below its edge, first when the password is asked for. A reader who has yet to press
+  // anything begins at the card's title.
   // biome-ignore lint/correctness/useExhaustiveDependencies(stage): its line comes below the edge too.
   // biome-ignore lint/correctness/useExhaustiveDependencies(problem): the same.
   useEffect(() => {
-    foot.current?.scrollIntoView({ block: "nearest" });
+    if (hasHadInput()) foot.current?.scrollIntoView({ block: "nearest" });
   }, [stage, problem]);
   return (
-    <div ref={foot} className={styles.foot}>
+    <div
+      ref={foot}
+      // What is waited for takes its room a moment later.
+      onAnimationEnd={() => foot.current?.scrollIntoView({ block: "nearest" })}
+      className={styles.foot}
+    >
       <Button kind="Primary" size="Large" type="submit" disabled={!canSubmit}>
         {label}
       </Button>

@@ -6,7 +6,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
-import { settled } from "../../testing/test-browser.ts";
+import { isWhole, settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -80,6 +80,7 @@ it("waits for the browser, and lets an impatient reader cancel and begin again",
   const first = await waiting;
   await tells(page, "Waiting for the browser. Finish the sign-in there.");
   expect(await button(page, "Sign in").isDisabled()).toBe(true);
+  await vi.waitFor(async () => expect(await isWhole(button(page, "Cancel"))).toBe(true));
   await button(page, "Cancel").click();
   await tells(page, "Sign-in cancelled or timed out.");
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Sign in");
