@@ -105,40 +105,55 @@ export async function wander(seed: number, { lateOneIn, latest, toldAtOnce }: Wa
     onTheWay.add(done);
   };
 
+  /** One of the open timelines, with one of its events. */
+  const reading = (): { readonly history?: History | undefined; readonly eventId: string } => {
+    const history = histories[upTo(Math.max(1, histories.length))];
+    const ids = history?.ids() ?? [];
+    return { history, eventId: ids[upTo(Math.max(1, ids.length))] ?? "" };
+  };
+  const comeBack = async (): Promise<void> => {
+    await sync();
+    move("leave");
+    // On another device they may be back before this one hears of it.
+    if (oneIn(2)) await sync();
+    grow(upTo(100));
+    move("join");
+    isNew = true;
+  };
+  const restart = (): void => {
+    // With the app whatever is under way has ended.
+    [histories, held] = [[], []];
+    onTheWay.clear();
+    source = new EventSource(context);
+  };
+  const letGo = (): void => {
+    const { history, eventId } = reading();
+    if (eventId === "") return;
+    if (oneIn(2)) history?.beginWith(eventId);
+    else history?.endWith(eventId);
+  };
+  /** What happens, and how often of a hundred times. */
+  const doings: readonly (readonly [number, () => unknown])[] = [
+    [17, () => grow(upTo(70))],
+    [1, () => grow(250, true)],
+    [17, sync],
+    [5, () => begin(open())],
+    [8, () => sync().then(() => begin(open(server.eventIds[upTo(server.eventIds.length)])))],
+    [16, () => begin(reading().history?.older(1 + upTo(60)))],
+    [13, () => begin(reading().history?.newer(1 + upTo(60)))],
+    [5, () => begin(reading().history?.closeGap())],
+    [9, letGo],
+    [4, () => reading().history?.toPresent()],
+    [2, () => server.miss(upTo(200))],
+    [1, comeBack],
+    [2, restart],
+  ];
+  const plan = doings.flatMap(([often, doing]) => Array.from({ length: often }, () => doing));
+
   grow(60);
   await sync();
   for (let round = 0; round < 80; round += 1) {
-    const history = histories[upTo(Math.max(1, histories.length))];
-    const ids = history?.ids() ?? [];
-    const choice = upTo(24);
-    if (choice < 4) grow(upTo(70));
-    else if (oneIn(60)) grow(250, true);
-    else if (choice < 8) await sync();
-    else if (choice < 9) begin(open());
-    else if (choice < 11) {
-      await sync();
-      begin(open(server.eventIds[upTo(server.eventIds.length)]));
-    } else if (choice < 15) begin(history?.older(1 + upTo(60)));
-    else if (choice < 18) begin(history?.newer(1 + upTo(60)));
-    else if (choice < 19) begin(history?.closeGap());
-    else if (choice < 20 && ids.length > 0) history?.beginWith(ids[upTo(ids.length)] ?? "");
-    else if (choice < 21 && ids.length > 0) history?.endWith(ids[upTo(ids.length)] ?? "");
-    else if (choice < 22) history?.toPresent();
-    else if (choice < 23 && oneIn(2)) server.miss(upTo(200));
-    else if (oneIn(4)) {
-      await sync();
-      move("leave");
-      // On another device they may be back before this one hears of it.
-      if (oneIn(2)) await sync();
-      grow(upTo(100));
-      move("join");
-      isNew = true;
-    } else if (oneIn(3)) {
-      // The app ends, and with it whatever is under way.
-      [histories, held] = [[], []];
-      onTheWay.clear();
-      source = new EventSource(context);
-    }
+    await plan[upTo(plan.length)]?.();
     if (oneIn(2)) for (const release of held.splice(0)) release();
     await new Promise(setImmediate);
   }
@@ -148,26 +163,29 @@ export async function wander(seed: number, { lateOneIn, latest, toldAtOnce }: Wa
   await sync();
 
   const wrong: string[] = [];
-  const check = async (what: string, history: History): Promise<void> => {
-    for (let page = 0; page < 500 && !history.isLive; page += 1) await history.newer(100);
-    for (let page = 0; page < 500 && !history.isComplete; page += 1) await history.older(100);
-    const found = history.ids();
-    const all = server.eventIds;
-    const known = new Set(found);
-    const missing = all.filter(
-      (eventId) => !known.has(eventId) && !(what !== "the room" && eventId.includes("missed")),
-    );
-    if (missing.length > 0) wrong.push(`seed ${seed}: ${what} lacks ${missing.join(" ")}`);
-    if (known.size < found.length) wrong.push(`seed ${seed}: ${what} has some twice`);
-    const order = new Map(all.map((eventId, index) => [eventId, index]));
-    const inTime = found.filter((eventId) => !/late|missed/.test(eventId));
-    const swapped = inTime.filter(
-      (eventId, index) => (order.get(eventId) ?? 0) < (order.get(inTime[index - 1] ?? "") ?? 0),
-    );
-    if (swapped.length > 0) wrong.push(`seed ${seed}: ${what} has out of order ${swapped.join(" ")}`);
-  };
-  for (const [index, history] of histories.entries()) await check(`open timeline ${index}`, history);
-  await check("the room", await roomHistory(context, source, view, undefined));
+  for (const [index, history] of histories.entries()) {
+    // What the homeserver has yet to fetch comes only to those who read backwards.
+    const all = server.eventIds.filter((eventId) => !eventId.includes("missed"));
+    wrong.push(...(await faultsOf(`open timeline ${index}`, history, all)));
+  }
+  const room = await roomHistory(context, source, view, undefined);
+  wrong.push(...(await faultsOf("the room", room, server.eventIds)));
   database.close();
-  return wrong;
+  return wrong.map((fault) => `seed ${seed}: ${fault}`);
+}
+
+/** Reads a timeline from its end to its beginning; gives what is wrong there. */
+async function faultsOf(what: string, history: History, all: readonly string[]): Promise<readonly string[]> {
+  for (let page = 0; page < 500 && !history.isLive; page += 1) await history.newer(100);
+  for (let page = 0; page < 500 && !history.isComplete; page += 1) await history.older(100);
+  const found = history.ids();
+  const missing = all.filter((eventId) => !found.includes(eventId));
+  const twice = found.filter((eventId, index) => found.indexOf(eventId) !== index);
+  // What came late stands where it was told.
+  const inTime = found.filter((eventId) => !/late|missed/.test(eventId)).map((eventId) => all.indexOf(eventId));
+  const moved = inTime.filter((place, index) => place < (inTime[index - 1] ?? 0)).map((place) => all[place]);
+  const faults = { "is missing": missing, "is there twice": twice, "is out of order": moved };
+  return Object.entries(faults).flatMap(([fault, events]) =>
+    events.length > 0 ? [`in ${what} ${fault}: ${events.join(" ")}`] : [],
+  );
 }

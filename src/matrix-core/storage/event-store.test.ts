@@ -105,6 +105,33 @@ test("what was read before an update is not read again under another event", () 
   database.close();
 });
 
+test("what an earlier version had read around a single message becomes a part of the history that comes to it", () => {
+  const file = join(mkdtempSync(join(tmpdir(), "talvero-store-")), "store.db");
+  onTestFinished(() => rmSync(dirname(file), { recursive: true }));
+  const before = new Database(file, SESSION_TABLES.slice(0, 9));
+  before.run("INSERT INTO segment VALUES (1, 1, 't1', 't3'), (1, 2, 't8', NULL)");
+  for (const [segment, id] of [
+    [1, 2],
+    [2, 9],
+  ]) {
+    before.run(
+      `INSERT INTO event (room, segment, position, event_id, sender, time, type, event)
+       VALUES (1, ?, 1, ?, '@a:x', 1, 'm.room.message', ?)`,
+      segment ?? 0,
+      `$${id}`,
+      JSON.stringify(message(`$${id}`)),
+    );
+  }
+  before.close();
+  database = new Database(file, SESSION_TABLES);
+  events = new EventStore(database, new Vault(new Uint8Array(32)));
+  const page = ["$8", "$2", "$1"].map((id) => ({ event: message(id) }));
+  events.addPage(1, 2, page, undefined);
+  expect(events.idsBetween(1, 2, undefined, undefined)).toEqual(["$1", "$2", "$8", "$9"]);
+  expect(database.all("SELECT segment FROM segment")).toEqual([{ segment: 2 }]);
+  database.close();
+});
+
 test("a history that reaches the room's creation is complete without asking for more", () => {
   const create = message("$0", { type: "m.room.create", state_key: "" });
   const gap = { before: "token", since: "since" };
