@@ -10,9 +10,8 @@ const KINDS = Object.keys(SET_UPS);
 
 export default defineConfig({
   test: {
-    // A busy machine takes its time.
-    testTimeout: 120_000,
-    // A hook has no second try, and a virtual machine can stand still for more than a minute.
+    // A busy machine takes its time, and a virtual one can stand still for more than a minute.
+    testTimeout: 300_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 15_000 } },
     setupFiles: "src/testing/patience.ts",

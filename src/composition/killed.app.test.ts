@@ -36,9 +36,7 @@ const say = async (page: Page, text: string): Promise<void> => {
   await page.getByText(text, { exact: true }).waitFor();
 };
 
-it("loses and doubles nothing when any of its processes is killed while the reader writes", {
-  timeout: 300_000,
-}, async () => {
+it("loses and doubles nothing when any of its processes is killed while the reader writes", async () => {
   const harbour = await emil.createRoom({ name: "harbour", encrypted: true, invite: [nora] });
   let app = run.start();
   let page = await app.page();

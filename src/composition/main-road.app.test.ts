@@ -15,9 +15,7 @@ const drawn = (page: Page, name: string) => page.getByRole("img", { name }).and(
 const accept = (page: Page, name: string) =>
   page.getByRole("listitem", { name }).getByRole("button", { name: "Accept" }).click();
 
-it("brings two new people from signing in to a talk that outlives a closed app and a lost network", {
-  timeout: 240_000,
-}, async () => {
+it("brings two new people from signing in to a talk that outlives a closed app and a lost network", async () => {
   const { people, runs, network, driver } = two;
   const [nora, emil] = people;
   const space = await driver.createRoom({ name: "Paper Boats", space: true, invite: [nora, emil] });

@@ -77,7 +77,7 @@ beforeAll(async () => {
   copyFileSync(at("feed/linux-x64-stable.json"), at("first-feed"));
   await pack({ version: "2.0.0", folder: at("feed"), feed });
   copyFileSync(at("feed/linux-x64-stable.json"), at("second-feed"));
-}, 300_000);
+});
 
 /** Takes the installed Talvero away, if there is one, and gives how that ended. */
 const remove = () =>

@@ -9,7 +9,6 @@ test.for<[string, boolean]>([
   ["cut off from power", true],
 ])(
   "two people %s again and again while they write lose, double and mix up nothing",
-  { timeout: 300_000 },
   async ([, losesPower], { skip }) => {
     skip(losesPower && !canCutPower, "a power cut takes a C compiler");
     const { lives, faults } = await writeWhileKilled({

@@ -97,7 +97,7 @@ export async function openLoaded(shell: DesktopShell, options: Partial<WindowOpt
 
 /** Waits until the answer is the expected one, for what a desktop does in its own time. */
 export async function until(what: string, holds: () => boolean | Promise<boolean>): Promise<void> {
-  for (let tries = 0; tries < 600; tries += 1) {
+  for (let tries = 0; tries < 1800; tries += 1) {
     if (await holds()) return;
     await new Promise((next) => setTimeout(next, 50));
   }

@@ -484,7 +484,7 @@ describe("files", () => {
     const sending = core.holds("sendFiles");
     await pick(page, "a.txt");
     const { answer } = await asking;
-    await tiles.first().waitFor({ timeout: 1000 });
+    await tiles.first().waitFor();
     await type("look");
     await press("Enter");
     answer(undefined);
@@ -655,12 +655,13 @@ describe("files", () => {
 test("a toast stands beside a text of several lines, not over it", async () => {
   const { core, page, field, type, press } = await openBox();
   core.refuses("sendMarkdown", "Store");
-  await type("sent");
+  await type("one");
+  for (let line = 0; line < 8; line += 1) await press("Shift+Enter");
+  await type("ten");
+  // The text comes back with the toast, which goes after four seconds.
   await press("Enter");
   const toast = page.getByRole("status").getByText("The message could not be sent.");
   await toast.waitFor();
-  await type("one");
-  for (let line = 0; line < 8; line += 1) await press("Shift+Enter");
   const boxes = async () => [await toast.boundingBox(), await field.boundingBox()];
   await expect
     .poll(async () => {

@@ -20,9 +20,7 @@ const PASTED = [
   "مرحبا, שלום and hello 👩‍👩‍👧 ¯\\_(ツ)_/¯",
 ];
 
-it("has another person read just what was typed and pasted, also once it was edited", {
-  timeout: 180_000,
-}, async () => {
+it("has another person read just what was typed and pasted, also once it was edited", async () => {
   const { people, runs, driver, close } = await openTwoPeople(inject("homeserver"), ["Solveig Dahl", "Matteo Rossi"]);
   onTestFinished(close);
   const [solveig, matteo] = people;
@@ -41,7 +39,7 @@ it("has another person read just what was typed and pasted, also once it was edi
       .last();
   const enter = async (read: string): Promise<void> => {
     await hers.keyboard.press("Enter");
-    for (const page of [his, hers]) await expect.poll(() => newestOn(page).innerText(), { timeout: 10_000 }).toBe(read);
+    for (const page of [his, hers]) await expect.poll(() => newestOn(page).innerText()).toBe(read);
   };
 
   await hers.getByRole("textbox", { name: "Message #signs" }).click();

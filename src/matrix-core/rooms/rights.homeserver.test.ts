@@ -100,7 +100,6 @@ test.each([
       await reader.close();
     }
   },
-  300_000,
 );
 
 test.each([
