@@ -1,6 +1,8 @@
 import { Logger } from "../../shared/log.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { waitAfter } from "../session/wait-after.ts";
 import { type Told, told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { readIdentityFacts } from "./identity-facts.ts";
@@ -15,6 +17,7 @@ const SETTLE_MS = 100;
  * reader's rooms off the screen, so nobody is told unless it stays so.
  */
 const RENEWAL_MS = 10_000;
+const LONGEST_WAIT_MS = 60_000;
 const ACCOUNT_DATA = /^m\.(secret_storage|cross_signing|megolm_backup)\./;
 
 const mustSetUp = (facts: IdentityFacts): boolean => recoveryStatusOf(facts) === "Disabled";
@@ -34,6 +37,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   let isSynced = false;
   let isClosed = false;
   let renewedSince: number | undefined;
+  let failures = 0;
 
   const check = async (): Promise<IdentityFacts> => {
     const found = await readIdentityFacts(await link.crypto(), context);
@@ -49,10 +53,22 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
     if (isClosed || !isSynced) return;
     clearTimeout(timer);
     timer = setTimeout(() => {
-      check().catch((error: unknown) => {
-        if (isClosed) return;
-        if (!(error instanceof HomeserverError)) log.warn("the account's encryption could not be checked", { error });
-      });
+      check().then(
+        () => {
+          failures = 0;
+        },
+        (error: unknown) => {
+          if (isClosed) return;
+          const failure = isRequestFailure(error) ? homeserverError(error) : error;
+          // What has changed would not be told again.
+          if (!(failure instanceof HomeserverError)) {
+            log.warn("the account's encryption could not be checked", { error });
+          } else if (failure.mayPass) {
+            failures += 1;
+            checkIn(waitAfter(failure, failures, LONGEST_WAIT_MS));
+          }
+        },
+      );
     }, ms);
   };
 

@@ -193,6 +193,22 @@ test("keeps a new identity that the homeserver took while what stands before it 
   await reach({ kind: "Passed" });
 });
 
+test("knows that recovery is set up although the homeserver fails right then", async () => {
+  const session = await signIn(ada, proxy.address);
+  const reach = stepOf(session);
+  await reach({ kind: "SetUp" });
+  let isWritten = false;
+  let failures = 0;
+  proxy.intercept((method, path) => {
+    isWritten ||= method === "PUT" && path.endsWith("/m.megolm_backup.v1");
+    if (!isWritten || method !== "GET" || !path.endsWith("/room_keys/version") || failures === 4) return undefined;
+    failures += 1;
+    return { status: 502, body: "bad gateway" };
+  });
+  await session.setUpRecovery();
+  await reach({ kind: "Passed" });
+});
+
 test("asks for no key of a key backup whose making broke off", async () => {
   const session = await signIn(ada, proxy.address);
   const reach = stepOf(session);
