@@ -53,8 +53,8 @@ export interface Segment {
   /** Where paging backwards goes on; none at the room's beginning. */
   readonly before: string | undefined;
   /**
-   * The position of the sync at the gap that follows; none for the live segment. It is empty where nobody knows it: then no
-   * later segment is joined on, and takes the events over instead.
+   * The position of the sync at the gap that follows; none for the live segment. It is empty where nobody knows it: such a
+   * segment is never joined on to a later one, which takes its events over instead.
    */
   readonly after: string | undefined;
 }
@@ -82,8 +82,8 @@ export const LOOSE = 0;
 
 /**
  * Rooms' histories. A history lies in segments: the sync lays on at the end of the live one, and begins a new one behind a
- * gap. They are read further back, never forwards, until one meets the one before it, and the two become one. What was asked
- * for by itself waits until a segment reaches it. Writing methods expect to run in a transaction of the caller's.
+ * gap. Only the live one is read further back; where it meets the one before the gap, the two become one. What was asked for by
+ * itself waits until it is reached. Writing methods expect to run in a transaction of the caller's.
  */
 export class EventStore {
   readonly #database: Database;
