@@ -24,6 +24,15 @@ export function personFace(userId: string, name?: string, avatarUrl?: string): P
   return { userId, displayName, ...faceOf(userId, displayName, avatarUrl) };
 }
 
+/** No name that anybody goes by is longer. */
+const LONGEST_NAME = 100;
+
+/** As much of a person's name as stands among what others say: some fill the room with it. */
+export function nameAmongOthers({ displayName }: Pick<PersonFace, "displayName">): string {
+  const name = displayName.replace(/\s+/g, " ");
+  return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME).replace(/[\uD800-\uDBFF]$/, "")}…` : name;
+}
+
 /** The same by what a profile or a member event says of a person. */
 export const profileFace = (userId: string, profile: Content | undefined): PersonFace =>
   personFace(userId, text(profile?.displayname), text(profile?.avatar_url));

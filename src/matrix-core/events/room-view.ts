@@ -5,15 +5,12 @@ import type { RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { LOOSE, type StoredEvent } from "../storage/event-store.ts";
 import type { Member } from "../storage/room-store.ts";
-import { personOf } from "./face.ts";
+import { nameAmongOthers, personOf } from "./face.ts";
 import { actionLevel, eventLevel, levelOf, ownLevels, type Powers, powersIn, ROLE_LEVELS } from "./power-levels.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
 const MEMBER = "m.room.member";
 const ENCRYPTION = "m.room.encryption";
-
-/** What readers take for the same name. */
-const soundOf = (name: string): string => folded(name).replace(/\s+/g, " ");
 
 /** What the rows of a room's timeline need to know of the room: how it shows people, and what the reader may do. */
 export interface RoomView {
@@ -60,7 +57,7 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
     for (const person of Object.keys(ownLevels(powersNow()))) {
       if (!isLeader(person) || rooms.member(room, person)?.membership !== "join") continue;
       const level = levelOf(powersNow(), person);
-      const name = soundOf(personOf(room, person, rooms).displayName);
+      const name = folded(nameAmongOthers(personOf(room, person, rooms)));
       found.set(name, Math.max(level, found.get(name) ?? level));
     }
     leaders = found;
@@ -68,10 +65,10 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
   };
   const look = (person: string): PersonFace => {
     const own = personOf(room, person, rooms);
-    const { displayName } = own;
-    const above = leadersNow().get(soundOf(displayName));
+    const name = nameAmongOthers(own);
+    const above = leadersNow().get(folded(name));
     const isTaken = above !== undefined && above > levelOf(powersNow(), person);
-    const face = isTaken ? { ...own, displayName: `${displayName} (${person})` } : own;
+    const face = { ...own, displayName: isTaken ? `${name} (${person})` : name };
     faces.set(person, face);
     names.set(person, rooms.member(room, person) && face.displayName);
     return face;

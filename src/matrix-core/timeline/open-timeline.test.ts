@@ -770,9 +770,11 @@ test("whoever takes a moderator's name stands there with their id, until it is n
   const names = () => ["official", "hi"].map((body) => chat.find(body).senderName);
   expect(names()).toEqual(["Ada Lovely", "Eve"]);
   call(eve, "\u200bAda  Lovély");
-  expect(names()).toEqual(["Ada Lovely", "\u200bAda  Lovély (@eve:test)"]);
+  expect(names()).toEqual(["Ada Lovely", "\u200bAda Lovély (@eve:test)"]);
   call("@ada:test", "Ada");
-  expect(names()).toEqual(["Ada", "\u200bAda  Lovély"]);
+  expect(names()).toEqual(["Ada", "\u200bAda Lovély"]);
+  call(eve, "W".repeat(1000));
+  expect(chat.find("hi").senderName).toHaveLength(101);
 });
 
 test("a reaction counts everybody who made it, once each, however their programs write it, and nobody who took it back", async () => {
