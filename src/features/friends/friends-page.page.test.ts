@@ -10,7 +10,12 @@ test("the friends who are there come first, and a friend's row opens the convers
   const core = livelyAccount({ shown: { kind: "Home" } }).refuses("openDirectMessage", "Network", "no connection");
   const page = await openPage(core);
   const friends = page.getByRole("region", { name: "Friends" });
-  await friends.getByText("No one is online right now.").waitFor();
+  const nobody = friends.getByText("No one is online right now.");
+  await core.followed("presence");
+  await friends.getByRole("button", { name: "Online" }).click();
+  expect(await nobody.count(), "before anything is known of them").toBe(0);
+  core.feeds("presence", { userId: people.jonas.userId, state: "Offline" });
+  await nobody.waitFor();
   core.feeds("presence", { userId: people.priya.userId, state: "Idle" });
   await friends.getByRole("heading", { name: "Online – 1" }).waitFor();
   await friends.getByRole("button", { name: "All" }).click();
@@ -53,7 +58,6 @@ test("Tab passes the friends in one stop with its buttons, and a friend who goes
   const core = livelyAccount({ shown: { kind: "Home" } });
   const page = await openPage(core);
   const friends = page.getByRole("region", { name: "Friends" });
-  await friends.getByText("No one is online right now.").waitFor();
   for (const { userId } of [people.priya, people.kofi]) core.feeds("presence", { userId, state: "Online" });
   await friends.getByRole("heading", { name: "Online – 2" }).waitFor();
   await friends.getByRole("textbox", { name: "Search" }).focus();

@@ -18,7 +18,13 @@ test.each<[FriendsTab, string, string[]]>([
   ["All", "@cleo:TALVERO", ["Cleo"]],
   ["Online", "cleo", []],
 ])("the tab %s shows, for the words '%s', %j", (tab, typed, names) => {
-  expect(shownFriends(friends, tab, typed, people).map((friend) => friend.person.displayName)).toEqual(names);
+  expect(shownFriends(friends, tab, typed, people)?.map((friend) => friend.person.displayName)).toEqual(names);
+});
+
+test("nobody is said to be away before anything is known of them", () => {
+  const unknown = new Map(friends.map(({ person: { userId } }) => [userId, { userId, state: "Unknown" as const }]));
+  expect(shownFriends(friends, "Online", "", unknown)).toBeUndefined();
+  expect(shownFriends([], "Online", "", unknown)).toEqual([]);
 });
 
 test("only a homeserver that keeps no presence has no tab for who is online", () => {

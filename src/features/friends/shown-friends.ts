@@ -13,13 +13,18 @@ export function offeredTabs(own: Pick<OwnStatus, "supported"> | undefined): read
 const isThere = (presence: PersonPresence | undefined): boolean =>
   presence?.state === "Online" || presence?.state === "Idle";
 
-/** The friends of a tab whose name or user ID holds what the reader typed. */
+/**
+ * The friends of a tab whose name or user ID holds what the reader typed; none while it is not known of anybody whether they
+ * are there.
+ */
 export function shownFriends(
   friends: readonly Friend[],
   tab: FriendsTab,
   typed: string,
   people: People,
-): readonly Friend[] {
+): readonly Friend[] | undefined {
+  const isKnown = ({ person }: Friend): boolean => (people.get(person.userId)?.state ?? "Unknown") !== "Unknown";
+  if (tab === "Online" && friends.length > 0 && !friends.some(isKnown)) return undefined;
   const wanted = searchTermOf(typed);
   return friends.filter(
     ({ person }) => (tab === "All" || isThere(people.get(person.userId))) && personHoldsTerm(person, wanted),

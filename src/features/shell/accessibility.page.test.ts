@@ -204,6 +204,7 @@ test("friends, invitations and conversations", async () => {
     .refuses("createGroup", "Network")
     .refuses("openDirectMessage", "Network", "no connection");
   const { page, press, until, audit, dialog, menu, key, type, choose } = await open(core);
+  core.feeds("presence", { userId: lea.userId, state: "Offline" });
   await until("No one is online right now.");
   await audit("no friend online");
   core.feeds("presence", { userId: priya.userId, state: "Idle" });
