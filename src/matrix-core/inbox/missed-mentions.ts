@@ -33,13 +33,14 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
   const gapIn = ({ room, roomId, gap }: RoomChange): Gap | undefined => {
     const live = gap && rooms.encryptionOf(roomId) ? events.live(room) : undefined;
     if (live?.before === undefined) return undefined;
-    const { since } = database.get<{ since: number | null }>(
-      "SELECT max(time) AS since FROM event WHERE room = ? AND segment NOT IN (0, ?)",
+    const last = database.get<{ time: number }>(
+      `SELECT time FROM event WHERE room = ?1
+       AND segment = (SELECT max(segment) FROM segment WHERE room = ?1 AND segment < ?2) ORDER BY position DESC LIMIT 1`,
       room,
       live.segment,
-    ) ?? { since: null };
+    );
     // A device that is new to a room has missed nothing there.
-    return since === null ? undefined : { end: live.before, since: Math.min(since, gaps()[roomId]?.since ?? since) };
+    return last && { end: live.before, since: Math.min(last.time, gaps()[roomId]?.since ?? last.time) };
   };
 
   const readGap = async (roomId: string, { end, since }: Gap): Promise<void> => {
