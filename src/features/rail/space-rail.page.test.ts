@@ -155,3 +155,16 @@ test("leaving a space leads Home only from that space, and a refusal is told", a
   await leave("Rooftop Garden");
   expect(await core.asked("rememberPlace")).toEqual([{ kind: "Home" }]);
 });
+
+test("the glyph of the place that is shown can be seen under the system's forced colours too", async () => {
+  const core = livelyAccount({ shown: { kind: "Rooms" } }).answers("settingFlag", (flag) => flag === "SyncContrast");
+  const page = await openPage(core, { dark: false });
+  await page.emulateMedia({ forcedColors: "active" });
+  const tile = entry(page, "Rooms").locator("span").first();
+  await vi.waitFor(async () => expect(await entry(page, "Rooms").getAttribute("aria-current")).toBe("page"));
+  const [glyph, ground] = await tile.evaluate((one) => {
+    const { color, backgroundColor } = getComputedStyle(one);
+    return [color, backgroundColor];
+  });
+  expect(glyph).not.toBe(ground);
+});
