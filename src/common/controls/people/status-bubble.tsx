@@ -37,6 +37,7 @@ export function StatusBubble({ content, pointerOnly = false }: StatusBubbleProps
         type="button"
         tabIndex={pointerOnly ? -1 : undefined}
         aria-label={line ?? ASK}
+        aria-description="Set Custom Status"
         onClick={() => content.onSetStatus()}
         className={classNames(styles.bubble, styles.pressed, ring.ring)}
       >

@@ -34,6 +34,7 @@ export function NameInPlace({ editor, name }: NameInPlaceProps) {
         ref={button}
         type="button"
         disabled={!editor.canChangeName}
+        aria-description="Edit Display Name"
         onClick={() => setEditing(true)}
         className={classNames(styles.name, ring.ring)}
       >
