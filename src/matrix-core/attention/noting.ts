@@ -3,7 +3,6 @@ import {
   type Content,
   contentOf,
   type MatrixEvent,
-  number,
   type Relation,
   relationOf,
   typeOf,
@@ -11,7 +10,6 @@ import {
 } from "../matrix-event.ts";
 import type { RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { writtenAt } from "../transaction-id.ts";
 import type { EventJudge, JudgeEvent } from "./event-judge.ts";
 import type { OwnThreads } from "./own-threads.ts";
 import type { ReaderWishes } from "./reader-wishes.ts";
@@ -23,9 +21,6 @@ export interface NotedEvent {
   /** The message that it shows in: an edit's is the one that it changes. */
   readonly messageId: string;
 }
-
-/** What others say while a message waits for so long was not there when the reader wrote it. */
-const LATE_MS = 5000;
 
 /**
  * Gives what notes, in a step's transaction, which of a room's changed events wait for the reader and which mention them,
@@ -56,11 +51,7 @@ export function openNoting(
     type: string,
     content: Content,
   ): string | undefined => {
-    if (event.sender === userId) {
-      if (isLate(event)) database.run("UPDATE event SET waits = 0 WHERE event_id = ?", event.event_id);
-      return undefined;
-    }
-    if (event.unsigned?.redacted_because) return undefined;
+    if (event.sender === userId || event.unsigned?.redacted_because) return undefined;
     const relation = relationOf(event.content);
     // A vote belongs to its poll, also while nobody can read it.
     if (relation?.type === "m.reference" || typeOf({ type, content }) === VERIFICATION_REQUEST) return undefined;
@@ -95,7 +86,6 @@ export function openNoting(
   /** Notes an event that no sync brings: it was deleted, its key has come, or it had fallen into a gap. */
   const noteAgain = (change: RoomChange, judgeEvent: JudgeEvent, eventId: string): void => {
     const stored = events.byId(eventId);
-    // Whether the reader's own went out late shows only as it comes.
     if (!stored || stored.event.sender === userId) return;
     const isGone = stored.event.unsigned?.redacted_because !== undefined;
     if (isGone) database.run("DELETE FROM mention WHERE event_id = ?", eventId);
@@ -116,12 +106,6 @@ export function openNoting(
     for (const eventId of change.changedEvents) noteAgain(change, judgeEvent, eventId);
     return noted;
   };
-}
-
-/** Whether the reader wrote a message on this device long before it went out. */
-function isLate({ unsigned }: MatrixEvent): boolean {
-  const sentAt = Date.now() - (number(unsigned?.age) ?? 0);
-  return sentAt - writtenAt(unsigned?.transaction_id) > LATE_MS;
 }
 
 /** A new name or picture is a member event too, and no arrival. */

@@ -246,3 +246,22 @@ test("of what was found in a gap only that was read which the reader's receipt s
   const read = found.map((event) => hasReceipt(context.database, context.userId, event.event_id));
   expect(read).toEqual([true, true, false]);
 });
+
+test("what a late message of the reader's had missed waits for them also where the sync has left that one out", async () => {
+  const { context, open, take, takeBehindGap, waiting } = ruledRoom();
+  const unsigned = { transaction_id: newTransactionId(Date.now() - 3_600_000), age: 5 };
+  const [seen, missed, last] = [said("seen"), said("missed"), said("last")];
+  const own = said("On my way", { sender: context.userId, unsigned, origin_server_ts: Date.now() + 60_000 });
+  const messages = async (_: string, { dir }: { readonly dir: string }) => ({
+    chunk: dir === "f" ? [missed, own, last] : [],
+    state: [],
+  });
+  Object.assign(context.homeserver, { messages });
+  take({ event: seen });
+  const chat = await open();
+  await chat.reach((rows) => rows.at(-1)?.body === "seen");
+  chat.seen();
+  takeBehindGap({ event: last });
+  await chat.reach((rows) => rows.at(-1)?.body === "last");
+  expect(waiting().messages).toBe(2);
+});
