@@ -68,13 +68,16 @@ export function FriendsPage({ core, notices, menuFor, actions }: FriendsPageProp
         label="Search"
         className={styles.search}
       />
-      {rows?.length === 0 && (
-        <EmptyState
-          icon="PersonWaving"
-          text={emptySentenceOf(friends ?? [], typed)}
-          className={classNames(styles.empty, typed === "" && styles.untyped)}
-        />
-      )}
+      {/* Always there: words that come together with their region may not be read out. A search tells its results itself. */}
+      <div role="status" aria-live={typed === "" ? "polite" : "off"} className={styles.said}>
+        {rows?.length === 0 && (
+          <EmptyState
+            icon="PersonWaving"
+            text={emptySentenceOf(friends ?? [], typed)}
+            className={classNames(styles.empty, typed === "" && styles.untyped)}
+          />
+        )}
+      </div>
       {rows && rows.length > 0 && (
         <>
           <h3 className={styles.heading}>{countedHeading(HEADING_WORDS[shown], rows.length)}</h3>

@@ -17,6 +17,7 @@ export function OpeningFailed({ room, timeline, onTryAgain }: OpeningFailedProps
       icon="ChatTeardropText"
       text={openingFailedText(room, timeline)}
       action={{ label: "Try again", run: onTryAgain }}
+      role="alert"
       className={styles.failed}
     />
   );

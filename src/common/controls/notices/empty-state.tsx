@@ -8,13 +8,15 @@ interface EmptyStateProps {
   readonly icon: GlyphName;
   readonly text: string;
   readonly action?: { readonly label: string; readonly run: () => void } | undefined;
+  /** Read out as it comes. */
+  readonly role?: "alert" | undefined;
   readonly className?: string | undefined;
 }
 
 /** Stands where a list is empty or could not be read. */
-export function EmptyState({ icon, text, action, className }: EmptyStateProps) {
+export function EmptyState({ icon, text, action, role, className }: EmptyStateProps) {
   return (
-    <div className={classNames(styles.state, className)}>
+    <div role={role} className={classNames(styles.state, className)}>
       <Glyph name={icon} className={styles.glyph} />
       <p className={styles.text}>{text}</p>
       {action && (
