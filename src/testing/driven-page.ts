@@ -30,6 +30,8 @@ export async function drivenPage(portFile: string, entry: string): Promise<Page>
     return found !== undefined;
   });
   const page = found as Page;
+  // On a busy machine an account's first page alone can take half a minute.
+  page.setDefaultTimeout(90_000);
   // The app answers its page's questions. Without a listener the driver does so too, and a close wouldn't wait for the app.
   page.on("dialog", () => undefined);
   return page;

@@ -43,12 +43,13 @@ it("says how long the homeserver makes the reader wait, and nothing of a short w
     waitsUntilMs: Date.now() + ms,
   });
   core.starts("account", until(4000));
-  const page = await openPage(core);
+  const page = await openPage(core, { prepare: ({ clock }) => clock.install() });
   await page.getByRole("region", { name: "Notices" }).waitFor({ state: "attached" });
-  const line = page.getByText(/^The homeserver asks to wait\. What you did takes \d seconds? more\.$/);
+  const line = page.getByText(/^The homeserver asks to wait\. What you did takes \d\d seconds more\.$/);
   expect(await line.count()).toBe(0);
-  core.feeds("account", until(7500));
+  core.feeds("account", until(60_000));
   await line.waitFor();
+  await page.clock.runFor(60_000);
   await line.waitFor({ state: "detached" });
 });
 

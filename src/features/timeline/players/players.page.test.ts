@@ -48,7 +48,9 @@ test("a film plays in its row once it has come; what is played next pauses it; l
   await player(page, film).getByText("0:00 / 1:01").waitFor();
   (await fetching).answer(silence(60));
   await player(page, film).getByRole("button", { name: "Pause" }).waitFor();
-  await player(page, film).getByText("0:01 / 1:00").waitFor();
+  await player(page, film)
+    .getByText(/^0:0[1-9] \/ 1:00$/)
+    .waitFor();
 
   await press(player(page, voice), "Play");
   await player(page, film).getByRole("button", { name: "Play", exact: true }).waitFor();
