@@ -29,7 +29,9 @@ it("puts the directory's people under the core's entries, each once, and forgets
   });
   const found = peopleArrived(resultsArrived(asked, 1, results), 1, [ada, ben, cleo, ada]);
   expect(names(switcherListOf(found, undefined).entries)).toBe("Ben general Ada Cleo");
-  const none = resultsArrived(typed(found, "@ax", 2), 2, { ...results, entries: [] });
+  const here = resultsArrived(typed(found, "@ax", 2), 2, { ...results, entries: [] });
+  expect(switcherListOf(here, undefined).noResults, "while the directory is asked").toBe(false);
+  const none = peopleArrived(here, 2, []);
   expect(switcherListOf(none, undefined)).toEqual({ heading: "Searching People", entries: [], noResults: true });
   expect(typed(none, "", 3)).toEqual({ ...search, round: 3 });
 });

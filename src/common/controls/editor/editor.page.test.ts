@@ -22,6 +22,7 @@ async function openField() {
     await field.focus();
     // The editor settles its caret 20 ms after it got the focus: a later timer of the page comes after that.
     await page.evaluate(() => new Promise((settled) => setTimeout(settled, 50)));
+    await keys("Control+Home");
   };
   await field.click();
   return {
