@@ -209,6 +209,44 @@ test("knows that recovery is set up although the homeserver fails right then", a
   await reach({ kind: "Passed" });
 });
 
+test("gets the account's keys after a verification of which the other device heard late", async () => {
+  const first = await signIn(ada);
+  await stepOf(first)({ kind: "SetUp" });
+  await first.setUpRecovery();
+  const second = await signIn(ada, proxy.address);
+  await stepOf(second)({ kind: "Passed" });
+  let status: unknown;
+  second.followRecovery((next) => {
+    status = next;
+  });
+  let failures = 0;
+  proxy.intercept((_, path) => {
+    if (!path.includes("/m.key.verification.mac/") || failures === 2) return undefined;
+    failures += 1;
+    return { status: 502, body: "bad gateway" };
+  });
+  const incoming = new Promise<IncomingRequest>((come) => void first.followIncoming(come));
+  const asked = await second.requestVerification();
+  const answered = await first.acceptRequest((await incoming).flowId);
+  const stages = [asked, answered].map((verification) => {
+    const kinds: string[] = [];
+    verification.followStages(({ kind }) => void kinds.push(kind));
+    return kinds;
+  });
+  const reach = (kind: string) =>
+    until(
+      () => stages,
+      (all) => all.every((kinds) => kinds.includes(kind)),
+    );
+  await reach("Comparing");
+  await Promise.all([asked.confirm(), answered.confirm()]);
+  await reach("Done");
+  await until(
+    () => status,
+    (now) => now === "Enabled",
+  );
+});
+
 test("asks for no key of a key backup whose making broke off", async () => {
   const session = await signIn(ada, proxy.address);
   const reach = stepOf(session);

@@ -13,6 +13,7 @@ import { withinLimits } from "./request-limits.ts";
 import { type SdkClient, sdkClient } from "./sdk-client.ts";
 import { transfer, watchTransfers } from "./transfers.ts";
 import { isBadCertificate, trustingFetch } from "./trusting-fetch.ts";
+import { verifyingInOrder } from "./verifying-in-order.ts";
 
 interface ConnectionOptions {
   readonly baseUrl: string;
@@ -82,7 +83,7 @@ export function connect(options: ConnectionOptions): Connection {
   const either = AbortSignal.any([all.signal, calls.signal]);
   const endOf = (path: string): AbortSignal => (path.includes("/room_keys/") ? all.signal : either);
   const limited = withinLimits(withReadableKeys(oneTimeKeys.over(overNetwork)), network, endOf);
-  const fetchOn = firstKeysFirst(watchTransfers(limited, network));
+  const fetchOn = firstKeysFirst(watchTransfers(verifyingInOrder(limited), network));
 
   const signInPlace = async (name: "token_endpoint" | "revocation_endpoint"): Promise<string> => {
     try {

@@ -1,0 +1,27 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { pathOf } from "./request-nature.ts";
+import { Turns } from "./turns.ts";
+
+const VERIFYING = /\/(sendToDevice|send)\/m\.key\.verification\./;
+const TRIES = 5;
+const RETRY_MS = 1000;
+
+/**
+ * The same requests, where the messages of verifications wait for one another. One that a failing homeserver did not take is
+ * sent again before the next goes out: the other device would hear that all is done before it has heard whom to trust.
+ */
+export function verifyingInOrder(send: typeof fetch): typeof fetch {
+  const turns = new Turns();
+  return (resource, init) => {
+    if (!VERIFYING.test(pathOf(resource))) return send(resource, init);
+    return turns.run("verifying", async () => {
+      for (let tries = 1; ; tries += 1) {
+        const answer = await send(resource, init);
+        const isTaken = answer.status < 500 && answer.status !== 429;
+        if (isTaken || tries === TRIES) return answer;
+        await answer.body?.cancel();
+        await sleep(RETRY_MS);
+      }
+    });
+  };
+}
