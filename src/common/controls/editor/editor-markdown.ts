@@ -31,6 +31,9 @@ const nodeOf = (schema: Schema, document: EditorDocument): Node => Node.fromJSON
  */
 export function putMarkdown(editor: Editor, markdown: string): void {
   const { state, view } = editor;
+  const selection = document.getSelection();
+  // Without the focus the engine's caret would come to stand at the new text's start, and stay there as the focus comes back.
+  if (!view.hasFocus() && view.dom.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
   const { content } = nodeOf(state.schema, documentOfMarkdown(markdown));
   const step = state.tr.replace(0, state.doc.content.size, new Slice(content, 0, 0));
   view.dispatch(
