@@ -27,6 +27,8 @@ export interface IdentityWatch {
   readonly facts: Told<IdentityFacts>;
   /** Asks now. Fails without a network. */
   check(): Promise<IdentityFacts>;
+  /** Asks in a moment, and again where the homeserver can't say. */
+  checkSoon(): void;
   close(): void;
 }
 
@@ -94,6 +96,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   return {
     facts,
     check,
+    checkSoon,
     close() {
       isClosed = true;
       clearTimeout(timer);

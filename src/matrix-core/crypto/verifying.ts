@@ -129,7 +129,9 @@ export function startVerifying(
     const crypto = await link.crypto();
     for (let waitMs = KEYS_WAIT_MS; waitMs <= LONGEST_KEYS_WAIT_MS; waitMs *= 2) {
       await pause(waitMs, closing);
-      if (closing.aborted || !(await crypto.olmMachine.requestMissingSecretsIfNeeded())) return;
+      if (closing.aborted) return;
+      // Nobody tells of each key that comes.
+      if (!(await crypto.olmMachine.requestMissingSecretsIfNeeded())) return watch.checkSoon();
       await crypto.outgoingRequestsManager.doProcessOutgoingRequests();
     }
   };
