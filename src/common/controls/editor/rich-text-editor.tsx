@@ -131,13 +131,10 @@ export function RichTextEditor({
       view.dispatch(state.tr.setSelection(Selection.atEnd(state.doc)));
       view.focus();
     };
-    const showCaret = (): void => editor.view.focus();
     return {
       putMarkdown: (markdown) => {
         completion.startAfresh();
         putMarkdown(editor, markdown);
-        // Whoever gives the field the focus back finds the caret before a text that is new to the engine.
-        if (!editor.view.hasFocus()) editor.view.dom.addEventListener("focus", showCaret, { once: true });
       },
       focus: () => {
         focusAtEnd();
