@@ -774,6 +774,8 @@ test("a box of thousands of lines takes no longer to style than as many lines in
 
 test("a press beside the text's line or a button puts the caret into it", async () => {
   const { page, field, text, type } = await openBox();
+  // Not in the moment in which the editor takes the plain field's place.
+  await page.locator(".ProseMirror:focus").waitFor();
   await type("to the boat");
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   const { x = 0, y = 0, height = 0 } = (await field.boundingBox()) ?? {};
