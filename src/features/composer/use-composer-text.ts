@@ -80,7 +80,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     const entered = staged.tilesOf(key).length === 0 ? typed.takeEntered(caption) : [];
     keepText(core, key, typed);
     toFiles.current?.();
-    for (const text of entered) void send(text);
+    for (const text of entered) void send(text, toFiles.current);
   };
   const clearSent = (): void => {
     for (const caption of sentMeanwhile.splice(0)) captionSent(caption);
@@ -103,10 +103,9 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   };
 
   /** Sends a text that has left the box by now. */
-  const send = async (markdown: string): Promise<void> => {
+  const send = async (markdown: string, toPresent = presentLater()): Promise<void> => {
     const reply = replying.take();
     const open = steps.opener.later();
-    const toPresent = presentLater();
     const isStillIdle = stillIdle();
     /** What the reader wrote is not lost, whatever they have written since and wherever they are by now. */
     const takeBack = (): void => {

@@ -22,7 +22,7 @@ test.each<[FriendsTab, string, string[]]>([
 });
 
 test("nobody is said to be away before anything is known of them", () => {
-  const unknown = new Map(friends.map(({ person: { userId } }) => [userId, { userId, state: "Unknown" as const }]));
+  const unknown = new Map<string, PersonPresence>();
   expect(shownFriends(friends, "Online", "", unknown)).toBeUndefined();
   expect(shownFriends([], "Online", "", unknown)).toEqual([]);
 });

@@ -14,8 +14,7 @@ const isThere = (presence: PersonPresence | undefined): boolean =>
   presence?.state === "Online" || presence?.state === "Idle";
 
 /**
- * The friends of a tab whose name or user ID holds what the reader typed; none while it is not known of anybody whether they
- * are there.
+ * The friends of a tab whose name or user ID holds what the reader typed; none while nothing was heard of anybody.
  */
 export function shownFriends(
   friends: readonly Friend[],
@@ -23,8 +22,8 @@ export function shownFriends(
   typed: string,
   people: People,
 ): readonly Friend[] | undefined {
-  const isKnown = ({ person }: Friend): boolean => (people.get(person.userId)?.state ?? "Unknown") !== "Unknown";
-  if (tab === "Online" && friends.length > 0 && !friends.some(isKnown)) return undefined;
+  const isHeardOf = ({ person }: Friend): boolean => people.has(person.userId);
+  if (tab === "Online" && friends.length > 0 && !friends.some(isHeardOf)) return undefined;
   const wanted = searchTermOf(typed);
   return friends.filter(
     ({ person }) => (tab === "All" || isThere(people.get(person.userId))) && personHoldsTerm(person, wanted),

@@ -15,6 +15,7 @@ const MARK_AS_READ_INDEX = 0;
  */
 const MOST_AT_A_TIME = 3;
 const INVITATIONS = "invitations";
+const FAILURES = "failures";
 
 interface AlertWiring {
   readonly show: (content: NotificationContent, events: NotificationEvents) => ShownNotification;
@@ -87,6 +88,7 @@ export class NotificationBroker {
     content: NotificationContent,
     room: RoomToOpen,
     answers: Pick<NotificationEvents, "replied" | "acted"> = { replied: () => undefined, acted: () => undefined },
+    kind = room.eventId === undefined ? INVITATIONS : room.roomId,
   ): void {
     const gone = (): void => void this.#shown.delete(notification);
     const notification = this.#wiring.show(content, {
@@ -110,7 +112,6 @@ export class NotificationBroker {
         answers.acted(index);
       },
     });
-    const kind = room.eventId === undefined ? INVITATIONS : room.roomId;
     this.#shown.set(notification, kind);
     const alike = [...this.#shown].filter(([, other]) => other === kind);
     for (const [earlier] of alike.slice(0, -MOST_AT_A_TIME)) {
@@ -125,7 +126,7 @@ export class NotificationBroker {
     } catch (error) {
       logger.warn("a reply from a notification was not queued", { roomId, eventId, error });
       const title = `Your reply to ${senderName} was not sent.`;
-      this.#present({ title, body: reasonOf(error), actions: [] }, room);
+      this.#present({ title, body: reasonOf(error), actions: [] }, room, undefined, FAILURES);
     }
   }
 

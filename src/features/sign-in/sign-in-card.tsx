@@ -18,7 +18,7 @@ const NOTICES: Readonly<Record<SignedOutNotice, string>> = {
   ServerNotReached: "Signed out here; the server was not reached, so this device may still be listed.",
 };
 
-const NO_ACCOUNT = `No account yet? ${FIRST_HOMESERVER} lets you make one on the page that opens.`;
+const NO_ACCOUNT = `No account yet? Sign in at ${FIRST_HOMESERVER}: the page that opens lets you make one.`;
 
 const noticeOf = (account: Account): string | undefined =>
   account.kind === "SignedOut" && account.notice ? NOTICES[account.notice] : undefined;

@@ -416,10 +416,14 @@ test("a message or file that goes out late leads nobody away from the message th
   await file.waitFor();
   await page.keyboard.press("Enter");
   const late = [await text, await files] as const;
+  await page.keyboard.type("And more");
+  await page.keyboard.press("Enter");
+  const more = core.holds("sendMarkdown");
   await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
   await page.getByText("Far away").waitFor();
   for (const { answer } of late) answer({ kind: "Sent" });
   await file.waitFor({ state: "detached" });
+  (await more).answer({ kind: "Sent" });
   await settled(page);
   expect(core.follows("timeline").at(-1)?.[1]).toBe("$far");
 });

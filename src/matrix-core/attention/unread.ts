@@ -164,7 +164,7 @@ const IS_REPLY_UNREAD = `(relation_type = 'm.thread' AND NOT EXISTS (
       ELSE coalesce(seen.time, receipt.time) >= event.time END))`;
 
 /** Since when the reader reads a room on this device. */
-const readSince = ({ database, own, userId }: Reader, room: number): number =>
+export const readSince = ({ database, own, userId }: Reader, room: number): number =>
   Math.max(signedInAt(own), joinedAt(database, userId, room));
 
 export function isReplyUnread(reader: Reader, room: number, eventId: string): boolean {
@@ -263,12 +263,14 @@ export function forgetReadReplies(reader: Reader, room: number): void {
   );
 }
 
-/** How often the reader is mentioned behind what they have read, in the room and in its threads. */
+/** How often the reader is mentioned behind what they have read, in the room and in its threads, but by nobody banned. */
 function mentionsSince(reader: Reader, room: number, read: ReadPosition, isHeard: string, unheard: string): number {
   const since = readSince(reader, room);
   const found = reader.database.get<{ mentions: number }>(
     `SELECT count(*) AS mentions FROM (SELECT ? AS reader, ? AS since) AS own, mention JOIN event USING (event_id)
      WHERE mention.room = ? AND ${isHeard}
+     AND NOT EXISTS (SELECT 1 FROM state WHERE state.room = event.room AND state.type = 'm.room.member'
+       AND state.state_key = event.sender AND state.membership = 'ban')
      AND (relation_type IS NOT 'm.thread' OR ${IS_REPLY_UNREAD})
      AND CASE WHEN relation_type = 'm.thread' AND event.time > since THEN 1
        WHEN event.segment = ? THEN event.position > ? ELSE event.time > ? END`,

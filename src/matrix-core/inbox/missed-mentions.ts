@@ -10,6 +10,7 @@ import type { EventSource } from "../timeline/event-source.ts";
 const log = new Logger("matrix-core/inbox/missed-mentions");
 
 const KEPT = "inbox/missed";
+const ENCRYPTED = { types: ["m.room.encrypted"] };
 const PAGE = 100;
 /** Whoever was away for weeks is not to wait for every word of them. */
 const MOST_PAGES = 10;
@@ -27,7 +28,7 @@ interface Gap {
  * where it can read the messages.
  */
 export function findMissedMentions(context: SessionContext, source: EventSource): () => void {
-  const { database, rooms, events, changes, synced, closing } = context;
+  const { database, rooms, events, homeserver, changes, synced, closing } = context;
   const gaps = (): Readonly<Record<string, Gap>> => rooms.kept(KEPT) ?? {};
 
   const gapIn = ({ room, roomId, gap }: RoomChange): Gap | undefined => {
@@ -49,7 +50,7 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
     for (let count = 0; from !== undefined && count < MOST_PAGES; count += 1) {
       await pause(REST_MS, closing);
       if (closing.aborted || rooms.room(roomId)?.membership !== "join") return;
-      const page = await source.matching(roomId, { types: ["m.room.encrypted"] }, from, PAGE);
+      const page = await source.matching(roomId, ENCRYPTED, from, PAGE, homeserver.background);
       found.push(...page.eventIds);
       from = page.since > since ? page.next : undefined;
     }

@@ -63,3 +63,11 @@ test("whoever was shown once is shown truly also where no view names them, and o
   news("@ben:x", { presence: "online" });
   expect([...heard.values()]).toEqual([{ userId: "@ada:x", state: "Offline" }]);
 });
+
+test("whoever the homeserver tells nothing of is told as such", async () => {
+  const { watch, heard } = presenceAt(async () => {
+    throw new HomeserverError({ kind: "NotFound", message: "no presence" });
+  });
+  watch.watchPresence("MemberList", ["@ada:x"]);
+  await expect.poll(() => heard.get("@ada:x")).toEqual({ userId: "@ada:x", state: "Unknown" });
+});

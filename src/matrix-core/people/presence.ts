@@ -83,7 +83,8 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
     const { userId } = presence;
     const before = known.get(userId)?.presence;
     known.set(userId, askedAt === undefined ? { presence } : { presence, askedAt });
-    if (JSON.stringify(before) !== JSON.stringify(presence) && (isSeen(userId) || heardOf.has(userId))) tell(presence);
+    const isNews = !heardOf.has(userId) || JSON.stringify(before) !== JSON.stringify(presence);
+    if (isNews && (isSeen(userId) || heardOf.has(userId))) tell(presence);
   };
 
   /** Gives nothing where there is no answer now. */

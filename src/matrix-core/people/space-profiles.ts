@@ -36,27 +36,38 @@ export function spaceProfileOperations(
     readonly roomIds: readonly string[];
     readonly change: Content;
   }
+  /** What this run has written, by errand and room: the reader may have chosen another name there since. */
+  const written = new Set<string>();
   /** One room after another, which takes a large space minutes. Gives those that did not take it. */
   const errands = openErrands(context, "space-profiles", async ({ roomIds, change }: Change, errand) => {
     const refused: string[] = [];
     // Where none took it the reader was told so.
     if (errand.isLeft) return refused;
+    let later: unknown;
     for (const [index, roomId] of roomIds.entries()) {
+      const place = `${errand.id} ${roomId}`;
+      if (written.has(place)) continue;
       errand.end.throwIfAborted();
       try {
         await roomProfiles.set(roomId, change);
+        written.add(place);
       } catch (error) {
         log.warn("a room did not take the reader's profile", { roomId, error });
-        // Nobody waits for what the app's end broke off.
-        const isLater = errand.isBrokenOff && error instanceof HomeserverError && error.mayPass;
-        if (errand.end.aborted || isLater) throw error;
+        if (errand.end.aborted) throw error;
         // Without a network the others take nothing either, and each try may take a minute.
         const isOut = error instanceof HomeserverError && error.kind === "Network";
+        // Nobody waits for what the app's end broke off.
+        if (errand.isBrokenOff && error instanceof HomeserverError && error.mayPass) {
+          later = error;
+          if (isOut) break;
+          continue;
+        }
         refused.push(...(isOut ? roomIds.slice(index) : [roomId]));
         if (refused.length === roomIds.length) throw error;
         if (isOut) break;
       }
     }
+    if (later !== undefined) throw later;
     return refused;
   });
 

@@ -135,8 +135,10 @@ export function creatingOperations(
       const linked = linkedAddressOf(address);
       if (linked === undefined) return undefined;
       const { target, eventId } = linked;
-      const isNamed = ({ number }: RoomEntry): boolean =>
-        rooms.stateContent(number, "m.room.canonical_alias").alias === target;
+      const isNamed = ({ number }: RoomEntry): boolean => {
+        const { alias, alt_aliases: others } = rooms.stateContent(number, "m.room.canonical_alias");
+        return alias === target || (Array.isArray(others) && others.includes(target));
+      };
       const entry = target.startsWith("!") ? book.entries.get(target) : [...book.entries.values()].find(isNamed);
       if (entry?.membership !== "join") return {};
       const { roomId, isSpace } = entry.summary;

@@ -86,18 +86,25 @@ export function directMessageOperations(
     return showMeanwhile(context, CLOSED_CONVERSATION, () => content, write, roomId);
   };
 
+  /** Those whose invitation had no answer while the reader waited. They heard of no failure, and would not ask again. */
+  const lateInvitations = openErrands(context, "late-invitations", async (invitation: Invitation, errand) => {
+    errand.begin();
+    await invitations.invite(invitation);
+  });
   /**
    * Invites as many as can be invited; gives those who can't. Where the homeserver lets the reader invite only some in a
    * time, the others are invited after this has answered. Fails without a homeserver.
    */
   const inviteAll = async (roomId: string, userIds: readonly string[], as: Invitation["as"]): Promise<Refused[]> => {
     const refused: Refused[] = [];
+    const unanswered = new Set(userIds);
     const inviteOne = async (userId: string): Promise<void> => {
       try {
         await invitations.invite(present({ roomId, userId, as }));
       } catch (error) {
         refused.push({ userId, error });
       }
+      unanswered.delete(userId);
     };
     const [first = ownId, ...others] = userIds;
     await within(GROUP_LIMIT_MS, inviteOne(first));
@@ -105,6 +112,11 @@ export function directMessageOperations(
     // Nobody else can be invited then, and each try may take a minute.
     if (failed?.error instanceof HomeserverError && failed.error.kind === "Network") throw failed.error;
     await within(GROUP_LIMIT_MS, Promise.all(others.map(inviteOne)));
+    for (const userId of unanswered) {
+      lateInvitations.run(present({ roomId, userId, as })).catch((error: unknown) => {
+        log.warn("somebody could not be invited after all", { roomId, error });
+      });
+    }
     return refused;
   };
 
@@ -112,20 +124,24 @@ export function directMessageOperations(
     errand.begin();
     await errand.homeserver.leaveRoom(roomId);
   });
+  /** Conversations whose people could not be invited without a network: the reader's next try is to go on with them. */
+  const begun = new Map<string, string>();
   /** Makes it with as many as can be invited. Where nobody can there is none. */
   const create = async (people: readonly string[], more: object): Promise<NewGroup> => {
+    const body = {
+      preset: "trusted_private_chat",
+      visibility: "private",
+      is_direct: true,
+      initial_state: [ENCRYPTED],
+      ...more,
+    };
+    const key = JSON.stringify({ body, people });
     const group = await book.whileMaking(async () => {
-      const roomId = await make({
-        body: {
-          preset: "trusted_private_chat",
-          visibility: "private",
-          is_direct: true,
-          initial_state: [ENCRYPTED],
-          ...more,
-        },
-        people,
-      });
+      const earlier = begun.get(key) ?? "";
+      const roomId = rooms.room(earlier)?.membership === "join" ? earlier : await make({ body, people });
+      begun.set(key, roomId);
       const refused = await inviteAll(roomId, people, people.length > 1 ? "Group" : "Partner");
+      begun.delete(key);
       if (refused.length === people.length) {
         const left = emptyRooms.run({ roomId }).catch((error: unknown) => {
           log.warn("a conversation without anybody could not be left", { roomId, error });

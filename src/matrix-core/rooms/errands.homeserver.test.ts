@@ -117,6 +117,42 @@ test("whoever asks again for a group that was made, though its answer was lost, 
   expect(await joined(kim)).toBe(1);
 });
 
+test("whoever asks again for a conversation that lost the network at its invitation gets that one", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const held = failFirst(proxy, /PUT .*m\.room\.member|\/invite$/, "Held");
+  const opening = reader.openDirectMessage(ada.userId);
+  void held.then(proxy.disconnect);
+  await expect(opening).rejects.toMatchObject({ kind: "Network" });
+  proxy.connect();
+  const roomId = await reader.openDirectMessage(ada.userId);
+  expect(await joined(kim)).toBe(1);
+  expect(await invitedTo(ada)).toEqual([roomId]);
+});
+
+test("a space is left although one of its channels can't be yet", async () => {
+  const { proxy, kim, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  const chess = await reader.createChannel(space, "chess", "SpaceMembers");
+  const isOfChess = (path: string): boolean => decodeURIComponent(path).endsWith(`${chess}/leave`);
+  proxy.intercept((_, path) => (isOfChess(path) ? { status: 500, body: { errcode: "M_UNKNOWN" } } : undefined));
+  const leaving = reader.leaveSpace(space);
+  await vi.waitFor(async () => expect(await joined(kim)).toBe(1), 10_000);
+  proxy.intercept(undefined);
+  await leaving;
+  expect(await joined(kim)).toBe(0);
+});
+
+test("a channel under deletion stands nowhere, also while that waits for the homeserver", async () => {
+  const { proxy, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  const chess = await reader.createChannel(space, "chess", "SpaceMembers");
+  const onTheirOwn = new Set<number>();
+  reader.followRail(({ rooms }) => void onTheirOwn.add(rooms.roomCount));
+  void failFirst(proxy, new RegExp(`PUT .*${chess}/state/m\\.room\\.join_rules`), "Refused");
+  await reader.deleteChannel(chess);
+  expect([...onTheirOwn]).toEqual([0]);
+});
+
 const placesOf = async (kim: TestAccount, channel: string, places: readonly string[]): Promise<readonly boolean[]> =>
   Promise.all(
     places.map(async (place) => {

@@ -122,16 +122,15 @@ export function roomSettingsOperations(
       ["Leave", () => leaveRoom(roomId)],
     ];
   };
-  const deletions = openErrands(context, "deletions", async ({ roomId }: { readonly roomId: string }, errand) => {
+  const deletions = openErrands<{ readonly roomId: string }, void>(context, "deletions", async ({ roomId }, errand) => {
     if (errand.isLeft || rooms.room(roomId)?.membership !== "join") return;
     await runStep(["Members", () => removeOthers(roomId, errand)]);
-    // It leaves its space first, and is to stand nowhere else meanwhile.
-    await book.whileLeaving([roomId], async () => {
-      for (const step of deletionSteps(roomId, errand)) {
-        await runStep(step);
-        errand.begin();
-      }
-    });
+    // It leaves its space first, and is to stand nowhere else until all is done, also while a step waits for its next try.
+    book.whileLeaving([roomId], () => deletions.run({ roomId })).catch(() => undefined);
+    for (const step of deletionSteps(roomId, errand)) {
+      await runStep(step);
+      errand.begin();
+    }
   });
 
   return {

@@ -57,8 +57,10 @@ export function spaceLeaving(
     };
     const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
     const failure = outcomes.find((outcome) => outcome.status === "rejected");
-    if (failure) throw failure.reason;
+    errand.end.throwIfAborted();
     await leave(spaceId);
+    errand.begin();
+    if (failure) throw failure.reason;
   });
   const leaveAll = (leaving: Leaving): Promise<void> =>
     book.whileLeaving([leaving.spaceId, ...leaving.roomIds], () => leavings.run(leaving));

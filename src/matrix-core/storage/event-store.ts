@@ -303,6 +303,11 @@ export class EventStore {
     else this.#setEnd(room, segment, "before", isBeginning(events.at(-1)) ? null : (end ?? null));
   }
 
+  /** Leaves a segment's events to the one that is read back to them. */
+  giveUp(room: number, segment: number): void {
+    this.#setEnd(room, segment, "after", "");
+  }
+
   /** The segment before the gap at the beginning of another one. */
   runBefore(room: number, segment: number): Segment | undefined {
     return this.#segmentRow(

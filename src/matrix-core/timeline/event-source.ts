@@ -1,12 +1,13 @@
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
+import { readSince } from "../attention/unread.ts";
 import { isRedacted, MESSAGES } from "../events/event-kinds.ts";
 import { type MatrixEvent, relationOf, text } from "../matrix-event.ts";
 import type { HistoryPage, RelationsPage } from "../session/answers.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
+import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError, whereNotOffered, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { signedInAt } from "../session/signed-in-at.ts";
 import type { IncomingEvent, Segment } from "../storage/event-store.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 
@@ -76,37 +77,41 @@ export class EventSource {
     const missed = meeting === -1 ? chunk : chunk.slice(0, meeting);
     const isMet = older !== undefined && (meeting !== -1 || end === undefined);
     const late = isMet ? await this.#cameLate(roomId, older.after, missed) : [];
-    const incoming = await this.#incoming(roomId, [...missed, ...late]);
+    // Where nobody can say what came late, the older run is read anew, in the homeserver's order.
+    const isReadAnew = late === undefined && meeting !== -1;
+    const incoming = await this.#incoming(roomId, isReadAnew ? chunk : [...missed, ...(late ?? [])]);
     this.#write(roomId, incoming, () => {
       const now = events.live(room);
       if (now?.segment !== run.segment || now.before !== run.before) return;
       this.#learnMembers(room, state);
-      events.addPage(room, run.segment, incoming, isMet ? older : end);
+      if (isReadAnew && older) events.giveUp(room, older.segment);
+      events.addPage(room, run.segment, incoming, isMet && !isReadAnew ? older : end);
     });
   }
 
   /**
    * Finds what came in a gap of the sync and has its place far before it, as what another server could not hand on for hours.
    * Whoever reads the gap backwards has met what they knew before they would come to it. `missed` is what they have just read.
-   * Gives the newest first.
+   * Gives the newest first; nothing where there are more of them than a page holds.
    */
   async #cameLate(
     roomId: string,
     since: string | undefined,
     missed: readonly MatrixEvent[],
-  ): Promise<readonly MatrixEvent[]> {
+  ): Promise<readonly MatrixEvent[] | undefined> {
     const { rooms, events } = this.#context;
     const room = rooms.ensure(roomId);
     const read = new Set(missed.map(({ event_id: id }) => id));
     const isKnown = ({ event_id: id }: MatrixEvent): boolean => read.has(id) || events.runOf(room, id) !== undefined;
-    let late: readonly MatrixEvent[] = [];
+    let late: readonly MatrixEvent[] | undefined;
     for (const limit of LATE_AMONG) {
       const { chunk } = await this.#page(roomId, "f", since, limit).catch(whereRefusedForGood(() => NOTHING));
       // Behind all that is known lies only what the sync has yet to tell.
-      late = chunk.slice(0, chunk.findLastIndex(isKnown) + 1).filter((event) => !isKnown(event));
+      const last = chunk.findLastIndex(isKnown);
+      late = last === -1 && chunk.length > 0 ? undefined : chunk.slice(0, last + 1).filter((event) => !isKnown(event));
       if (chunk.slice(-KNOWN_ENOUGH).every(isKnown)) break;
     }
-    return late.toReversed();
+    return late?.toReversed();
   }
 
   /**
@@ -145,7 +150,7 @@ export class EventSource {
    * view of that has to hear, or mention the reader.
    */
   #write(roomId: string, incoming: readonly IncomingEvent[], write: () => void): void {
-    const { rooms, events, database, own } = this.#context;
+    const { rooms, events, database } = this.#context;
     const room = rooms.ensure(roomId);
     const news = incoming.map(({ event }) => event).filter((event) => !events.placeOf(event.event_id)?.segment);
     const deletions = news.filter((event) => {
@@ -154,8 +159,8 @@ export class EventSource {
     });
     const told = news.flatMap(({ content }) => relationOf(content)?.target ?? []);
     const known = [...new Set(told)].filter((eventId) => events.placeOf(eventId)?.room === room);
-    // What is older came before this device, and no sync has left it out.
-    const since = signedInAt(own);
+    // What is older came before this device or its reader, and no sync has left it out.
+    const since = readSince(this.#context, room);
     const missed = news.filter(({ type, origin_server_ts: time }) => MESSAGES.has(type) && time > since);
     const changed = [...known, ...missed.map(({ event_id: eventId }) => eventId)];
     if (deletions.length === 0 && changed.length === 0) {
@@ -219,12 +224,18 @@ export class EventSource {
 
   /** Loads a page of what somebody wrote in a room, the newest first; `since` is the time of the oldest of it. */
   writtenBy(roomId: string, sender: string, from: string | undefined, limit: number): Promise<MatchingPage> {
-    return this.matching(roomId, { senders: [sender] }, from, limit);
+    return this.matching(roomId, { senders: [sender] }, from, limit, this.#context.homeserver.background);
   }
 
   /** Loads a page of what a filter of the homeserver's lets through. */
-  async matching(roomId: string, filter: object, from: string | undefined, limit: number): Promise<MatchingPage> {
-    const { homeserver, rooms, database } = this.#context;
+  async matching(
+    roomId: string,
+    filter: object,
+    from: string | undefined,
+    limit: number,
+    homeserver: Homeserver["background"] = this.#context.homeserver,
+  ): Promise<MatchingPage> {
+    const { rooms, database } = this.#context;
     const page = await homeserver.messages(roomId, {
       dir: "b",
       limit,

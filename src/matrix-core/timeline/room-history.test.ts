@@ -53,3 +53,30 @@ test("whoever comes back to a room that is being cleared finds all that was said
   expect(await readAll()).toEqual(server.eventIds.toSorted());
   await close();
 });
+
+test("what came late in a gap is there also where a page of the homeserver's holds only a part of it", async () => {
+  const { context, room, open, close } = offlineRoom();
+  const server = new LateServer();
+  const messages = async (_: string, query: Parameters<LateServer["messages"]>[0]) =>
+    server.messages({ ...query, limit: Math.min(100, query.limit) });
+  Object.assign(context.homeserver, { messages });
+  const sync = (since: string | undefined, limit: number): void => {
+    const { events = [], prev_batch: before } = server.sync(since, limit)?.timeline ?? {};
+    const incoming = events.map((event) => ({ event }));
+    context.database.transaction(() => context.events.appendLive(room, incoming, { before, since }));
+  };
+  for (let said = 0; said < 200; said += 1) server.say();
+  sync(undefined, 200);
+  const since = server.now;
+  for (let late = 170; late > 20; late -= 1) server.say({ late });
+  for (let said = 0; said < 30; said += 1) server.say();
+  sync(since, 10);
+  const chat = await open();
+  const texts = new Set<string>();
+  for (let isAll = false; !isAll; ) {
+    isAll = await chat.timeline.paginateBackwards(100);
+    for (const text of chat.texts()) texts.add(text);
+  }
+  expect([...texts].toSorted()).toEqual(server.eventIds.toSorted());
+  await close();
+});

@@ -32,7 +32,8 @@ export class HeldKeys {
 }
 
 const isPaste = (press: KeyboardEvent): boolean =>
-  (press.ctrlKey || press.metaKey) && !press.altKey && latinKeyOf(press) === "v";
+  ((press.ctrlKey || press.metaKey) && !press.altKey && latinKeyOf(press) === "v") ||
+  (press.shiftKey && press.key === "Insert");
 
 /** What an event of the engine's gives can be read only as long as that is told. */
 function copyOf(given: DataTransfer): DataTransfer {

@@ -1,7 +1,6 @@
 import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useMemo } from "react";
 import { flushSync } from "react-dom";
 import { CARD_ATTRIBUTE } from "../../../common/controls/cards/floating-card.tsx";
-import { metricsOf, nearsEnd } from "../../../common/controls/focus/scroll-metrics.ts";
 import { watchFocus } from "../../../common/controls/focus/watch-focus.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
@@ -94,7 +93,7 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
   const lost = useLatest(() => {
     const held = marks.rowWith("focused");
     const isGone = held !== undefined && !rows.some(({ itemId }) => itemId === held);
-    if (isGone && scroller.current && !nearsEnd(metricsOf(scroller.current))) focusInView();
+    if (isGone) focusInView();
     else focus(held);
   });
   useEffect(() => (list.current ? watchFocus(list.current, lost) : undefined), [list, lost]);
