@@ -17,7 +17,7 @@ const SCOPE_HEADINGS: Readonly<Record<SwitchScope, string | undefined>> = {
 interface SwitcherList {
   readonly heading: string | undefined;
   readonly entries: readonly SwitcherEntry[];
-  /** Nothing goes by what was typed, and everybody has been asked. */
+  /** Nothing goes by what was typed, and no answer is still to come. */
   readonly noResults: boolean;
 }
 

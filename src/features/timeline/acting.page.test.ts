@@ -386,7 +386,8 @@ test("an edit is saved as typed, closes without a change, and comes back with it
   await expect.poll(() => writes(page)).toBe("Message #seedlings");
 });
 
-test("what is typed before the box of an edit is there goes into it", async () => {
+/** Has the reader edit their last message from the message box; its text is still to come. */
+async function startEdit() {
   const core = account().answers("lastEditable", rows.own.itemId);
   const page = await open(core);
   const composer = page.getByRole("textbox", { name: "Message #seedlings" });
@@ -394,6 +395,11 @@ test("what is typed before the box of an edit is there goes into it", async () =
   const reading = core.holds("editTextOf");
   await page.keyboard.press("ArrowUp");
   const { answer } = await reading;
+  return { core, page, composer, answer };
+}
+
+test("what is typed before the box of an edit is there goes into it", async () => {
+  const { core, page, composer, answer } = await startEdit();
   await page.keyboard.press("Control+a");
   await page.keyboard.type("It is at 25");
   await page.keyboard.press("Enter");
@@ -414,13 +420,7 @@ test("what is typed before the box of an edit is there goes into it", async () =
 });
 
 test("whoever turns from an edit that is still to come back to the message box writes there at once", async () => {
-  const core = account().answers("lastEditable", rows.own.itemId);
-  const page = await open(core);
-  const composer = page.getByRole("textbox", { name: "Message #seedlings" });
-  await composer.click();
-  const reading = core.holds("editTextOf");
-  await page.keyboard.press("ArrowUp");
-  const { answer } = await reading;
+  const { page, composer, answer } = await startEdit();
   await composer.click();
   await page.keyboard.type("Good mor");
   await expect.poll(() => composer.innerText()).toBe("Good mor");

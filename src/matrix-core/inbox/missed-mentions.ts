@@ -1,6 +1,5 @@
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
-import { pause } from "../pause.ts";
 import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
 import { whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -10,12 +9,6 @@ import type { EventSource } from "../timeline/event-source.ts";
 const log = new Logger("matrix-core/inbox/missed-mentions");
 
 const KEPT = "inbox/missed";
-const ENCRYPTED = { types: ["m.room.encrypted"] };
-const PAGE = 100;
-/** Whoever was away for weeks is not to wait for every word of them. */
-const MOST_PAGES = 10;
-/** The rest before each page, which takes a while to decrypt: whatever the reader does goes before. */
-const REST_MS = 300;
 
 /** What a sync has left out of a room: it ends at this place of the history, and began after this time. */
 interface Gap {
@@ -28,7 +21,7 @@ interface Gap {
  * where it can read the messages.
  */
 export function findMissedMentions(context: SessionContext, source: EventSource): () => void {
-  const { database, rooms, events, homeserver, changes, synced, closing } = context;
+  const { database, rooms, events, changes, synced, closing } = context;
   const gaps = (): Readonly<Record<string, Gap>> => rooms.kept(KEPT) ?? {};
 
   const gapIn = ({ room, roomId, gap }: RoomChange): Gap | undefined => {
@@ -45,18 +38,11 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
   };
 
   const readGap = async (roomId: string, { end, since }: Gap): Promise<void> => {
-    const found: string[] = [];
-    let from: string | undefined = end;
-    for (let count = 0; from !== undefined && count < MOST_PAGES; count += 1) {
-      await pause(REST_MS, closing);
-      if (closing.aborted || rooms.room(roomId)?.membership !== "join") return;
-      const page = await source.matching(roomId, ENCRYPTED, from, PAGE, homeserver.background);
-      found.push(...page.eventIds);
-      from = page.since > since ? page.next : undefined;
-    }
+    if (rooms.room(roomId)?.membership !== "join") return;
+    const changedEvents = await source.matchingSince(roomId, { types: ["m.room.encrypted"] }, since, end);
     // Told together: an edit comes before the message that it changes.
     takeOwnStep(context, () =>
-      changesOf(roomChange({ room: rooms.ensure(roomId), roomId, changedEvents: found, summary: true })),
+      changesOf(roomChange({ room: rooms.ensure(roomId), roomId, changedEvents, summary: true })),
     );
   };
 
@@ -65,8 +51,6 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
       await readGap(roomId, gap).catch(
         whereRefusedForGood(() => log.debug("the homeserver doesn't give what a sync has left out", { roomId })),
       );
-      // The next run goes on with what this one didn't finish.
-      if (closing.aborted) return;
       // Another gap may have come meanwhile.
       const { [roomId]: now, ...others } = gaps();
       if (now?.end === gap.end) rooms.keep(KEPT, others);

@@ -16,6 +16,13 @@ import type { RoomProfiles } from "./room-profiles.ts";
 
 const log = new Logger("matrix-core/people/space-profiles");
 
+/** What the reader goes by in a space, for all of its rooms. */
+interface Change {
+  readonly spaceId: string;
+  readonly roomIds: readonly string[];
+  readonly change: Content;
+}
+
 /** The reader's name and picture in the rooms of one space, which may be others than everywhere else. */
 export function spaceProfileOperations(
   context: SessionContext,
@@ -31,11 +38,6 @@ export function spaceProfileOperations(
   };
   /** The reader as the space itself shows them. */
   const faceIn = (spaceId: string): PersonFace => profileFace(userId, rooms.memberIn(spaceId, userId)?.event.content);
-  interface Change {
-    readonly spaceId: string;
-    readonly roomIds: readonly string[];
-    readonly change: Content;
-  }
   /** What this run has written, by errand and room: the reader may have chosen another name there since. */
   const written = new Set<string>();
   /** One room after another, which takes a large space minutes. Gives those that did not take it. */

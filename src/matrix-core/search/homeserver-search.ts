@@ -154,7 +154,7 @@ export class HomeserverSearch {
     const run = events.live(room);
     if (run?.before === undefined) return false;
     await this.#source.page(roomId, run, EVENTS_A_PAGE);
-    const [oldest] = events.page(room, run.segment, 1, { after: Number.MIN_SAFE_INTEGER });
+    const [oldest] = events.page(room, run.segment, 1, Number.MIN_SAFE_INTEGER);
     return events.live(room)?.before !== undefined && !this.#isPast(oldest?.event.origin_server_ts ?? 0);
   }
 

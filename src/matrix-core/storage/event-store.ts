@@ -143,31 +143,24 @@ export class EventStore {
     return this.#segmentRow("SELECT * FROM segment WHERE room = ? AND segment = ?", room, segment);
   }
 
-  /** At most `limit` events of a segment next to a position, oldest first; without a position its newest ones. */
-  page(
-    room: number,
-    segment: number,
-    limit: number,
-    from: { readonly before?: number; readonly after?: number } = {},
-  ): StoredEvent[] {
-    if (from.after !== undefined) {
+  /** At most `limit` events of a segment after a position, oldest first; without a position its newest ones. */
+  page(room: number, segment: number, limit: number, after?: number): StoredEvent[] {
+    if (after !== undefined) {
       return this.#database
         .all<EventRow>(
           `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND segment = ? AND position > ? ORDER BY position LIMIT ?`,
           room,
           segment,
-          from.after,
+          after,
           limit,
         )
         .map((row) => this.#stored(row));
     }
     return this.#database
       .all<EventRow>(
-        `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND segment = ? AND position < ? ORDER BY position DESC
-         LIMIT ?`,
+        `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND segment = ? ORDER BY position DESC LIMIT ?`,
         room,
         segment,
-        from.before ?? Number.MAX_SAFE_INTEGER,
         limit,
       )
       .reverse()

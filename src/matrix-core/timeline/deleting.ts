@@ -6,12 +6,13 @@ import { takeOwnStep } from "../sync/own-step.ts";
 /** Deletes an event for everybody. Where the homeserver asks to wait, or the app ends meanwhile, it is deleted then. */
 export type DeleteEvent = (roomId: string, eventId: string) => Promise<void>;
 
+interface Deletion {
+  readonly roomId: string;
+  readonly eventId: string;
+}
+
 export function openDeleting(context: SessionContext): DeleteEvent {
   const { rooms, events, userId } = context;
-  interface Deletion {
-    readonly roomId: string;
-    readonly eventId: string;
-  }
   const errands = openErrands(context, "redactions", async ({ roomId, eventId }: Deletion, errand) => {
     // Whoever was told of a failure decides.
     if (errand.isLeft) return;

@@ -3,6 +3,7 @@ import { atOnce } from "../at-once.ts";
 import { readSince } from "../attention/unread.ts";
 import { isRedacted, MESSAGES } from "../events/event-kinds.ts";
 import { type MatrixEvent, relationOf, text } from "../matrix-event.ts";
+import { pause } from "../pause.ts";
 import type { HistoryPage, RelationsPage } from "../session/answers.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
 import type { Homeserver } from "../session/homeserver.ts";
@@ -26,6 +27,12 @@ const NOTHING: HistoryPage = { chunk: [], state: [] };
 /** How much of a history is read for what relates to one event, where there is no shorter way. */
 const PAGES_SINCE = 10;
 const PAGE_SINCE = 100;
+
+const MATCHING_PAGE = 100;
+/** Whoever was away, or ignored somebody, for years is not to wait for every word. */
+const MOST_MATCHING_PAGES = 10;
+/** The rest before each such page, which takes a while to decrypt: whatever the reader does goes before. */
+const REST_MS = 300;
 
 /** How long events wait for the names of who wrote them. */
 const NAMES_MS = 1000;
@@ -222,9 +229,23 @@ export class EventSource {
     return this.matching(roomId, { types: ["m.room.message", "m.sticker"], contains_url: true }, from, limit);
   }
 
-  /** Loads a page of what somebody wrote in a room, the newest first; `since` is the time of the oldest of it. */
-  writtenBy(roomId: string, sender: string, from: string | undefined, limit: number): Promise<MatchingPage> {
-    return this.matching(roomId, { senders: [sender] }, from, limit, this.#context.homeserver.background);
+  /**
+   * Loads what a filter lets through back to some time, as far as some pages reach. It is for what nobody waits for. Gives its
+   * events' ids, the newest first.
+   */
+  async matchingSince(roomId: string, filter: object, since: number, from?: string): Promise<readonly string[]> {
+    const { homeserver, closing } = this.#context;
+    const found: string[] = [];
+    let next = from;
+    for (let count = 0; count < MOST_MATCHING_PAGES; count += 1) {
+      await pause(REST_MS, closing);
+      closing.throwIfAborted();
+      const page = await this.matching(roomId, filter, next, MATCHING_PAGE, homeserver.background);
+      found.push(...page.eventIds);
+      next = page.next;
+      if (next === undefined || page.since < since) break;
+    }
+    return found;
   }
 
   /** Loads a page of what a filter of the homeserver's lets through. */

@@ -4,7 +4,7 @@ import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import { fetchInvitationsOf } from "../rooms/late-invitations.ts";
 import { sharedRoomIds } from "../rooms/shared-rooms.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { placeByTime } from "../storage/late-events.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
@@ -13,9 +13,6 @@ import type { EventSource } from "./event-source.ts";
 const log = new Logger("matrix-core/timeline/held-back");
 
 const KEPT = "timeline/held-back";
-const PAGE = 100;
-/** Whoever was ignored for years does not bring back every word. */
-const MOST_PAGES = 10;
 
 /** People by their ids, each with the time since which the homeserver keeps their messages from the reader. */
 type Silenced = Readonly<Record<string, number>>;
@@ -53,14 +50,7 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
   const fetchFrom = async (roomId: string, person: string, since: number): Promise<void> => {
     const room = rooms.room(roomId);
     if (room?.membership !== "join") return;
-    const found: string[] = [];
-    let from: string | undefined;
-    for (let page = 0; page < MOST_PAGES; page += 1) {
-      const written = await source.writtenBy(roomId, person, from, PAGE);
-      found.push(...written.eventIds);
-      from = written.next;
-      if (from === undefined || written.since < since) break;
-    }
+    const found = await source.matchingSince(roomId, { senders: [person] }, since);
     takeOwnStep(context, () => {
       const placed = placeByTime(database, room.number, found).flatMap((id) => events.byId(id) ?? []);
       const news = placed.map(({ event }) => ({ event, live: false }));
@@ -97,7 +87,6 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
 }
 
 /** What the homeserver refuses for good must not keep the rest away. */
-function unlessRefused(error: unknown): void {
-  if (!(error instanceof HomeserverError) || error.mayPass) throw error;
-  log.debug("the homeserver did not give what somebody sent while they were ignored", { error });
-}
+const unlessRefused = whereRefusedForGood(() =>
+  log.debug("the homeserver did not give what somebody sent while they were ignored"),
+);

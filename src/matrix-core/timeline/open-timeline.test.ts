@@ -737,14 +737,18 @@ test("a message of blanks says that it is empty, and a reaction with a picture w
   expect(shown?.reactions.map(({ name }) => name)).toEqual([":party:", "Picture", undefined]);
 });
 
-test("a flood of reactions hides neither those of most people nor the reader's own", async () => {
-  const asked = said("coming?");
-  const react = (sender: string, key: string) =>
+const reactingTo =
+  ({ event_id }: MatrixEvent) =>
+  (sender: string, key: string) =>
     said("", {
       type: "m.reaction",
       sender,
-      content: { "m.relates_to": { rel_type: "m.annotation", event_id: asked.event_id, key } },
+      content: { "m.relates_to": { rel_type: "m.annotation", event_id, key } },
     });
+
+test("a flood of reactions hides neither those of most people nor the reader's own", async () => {
+  const asked = said("coming?");
+  const react = reactingTo(asked);
   const flood = Array.from({ length: 300 }, (_, index) => react("@eve:test", `buy ${index}`));
   const liked = [react("@ada:test", "👍"), react("@ben:test", "👍"), react(room.context.userId, "🎉")];
   room.take(...[asked, ...flood, ...liked].map((event) => ({ event })));
@@ -779,12 +783,7 @@ test("whoever takes a moderator's name stands there with their id, until it is n
 
 test("a reaction counts everybody who made it, once each, however their programs write it, and nobody who took it back", async () => {
   const asked = said("coming?");
-  const react = (sender: string, key: string) =>
-    said("", {
-      type: "m.reaction",
-      sender,
-      content: { "m.relates_to": { rel_type: "m.annotation", event_id: asked.event_id, key } },
-    });
+  const react = reactingTo(asked);
   const [ada, ben, eve, kim] = ["@ada:test", "@ben:test", "@eve:test", room.context.userId];
   const made = [react(ada, "👍"), react(ada, "👍"), react(eve, "👍\uFE0F"), react(ada, "🎉")] as const;
   room.take(...[asked, ...made].map((event) => ({ event })));
