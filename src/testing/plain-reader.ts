@@ -28,7 +28,11 @@ const NO_TRUST: PersonTrust = {
 export function plainReader(account: TestAccount, folder?: string) {
   const session = plainSession(account, folder);
   const attention = watchAttention(session.context);
-  const rooms = startRooms(session.context, attention, { recentRooms: () => [], settings: newSettings() });
+  const rooms = startRooms(session.context, attention, {
+    recentRooms: () => [],
+    settings: newSettings(),
+    messagesSettled: async () => undefined,
+  });
   const people = startPeople(session.context, rooms.book, NO_TRUST);
   const messages = { source: new EventSource(session.context), ...startReading(session.context) };
   const inbox = startInbox(session.context, attention, rooms, messages, people);

@@ -303,3 +303,45 @@ test("what was not sent before the homeserver ended the session goes out after t
   const again = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
   expect((await reachSent(again, roomId)).at(-1)).toBe("not sent yet");
 });
+
+test("what was said in a room just before it is left arrives there", async () => {
+  const [room, space] = await Promise.all([ada.createRoom({ name: "Garden" }), ada.createRoom({ space: true })]);
+  const channel = await ada.createRoom({ name: "bees", within: space });
+  const { session } = await signIn();
+  await syncOf(session).reach("Running");
+  proxy.intercept((_, path) => (path.includes("/send/") ? "Late" : undefined));
+  for (const [roomId, leave] of [
+    [room, () => session.leaveRoom(room)],
+    [channel, () => session.leaveSpace(space)],
+  ] as const) {
+    const { timeline } = await followRoom(session, roomId);
+    await timeline.composer().send("Goodbye");
+    await leave();
+    const { chunk } = await ada.call<{ chunk: { content: { body?: string } }[] }>(
+      "GET",
+      `/rooms/${encodeURIComponent(roomId)}/messages?dir=b`,
+    );
+    expect(chunk.map(({ content }) => content.body)).toContain("Goodbye");
+  }
+});
+
+test("a room that the homeserver asked to wait with is left by the next run", async () => {
+  const room = await ada.createRoom({ name: "Garden" });
+  const { app, session } = await signIn();
+  await syncOf(session).reach("Running");
+  const asked = new Promise<void>((resolve) => {
+    proxy.intercept((_, path) => {
+      if (!path.endsWith("/leave")) return undefined;
+      resolve();
+      return { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 20_000 } };
+    });
+  });
+  session.leaveRoom(room).catch(() => undefined);
+  await asked;
+  await session.close();
+  await app.close();
+  proxy.intercept(undefined);
+  await (await folder.open()).restore();
+  const joined = () => ada.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
+  await expect.poll(async () => (await joined()).joined_rooms).toEqual([]);
+});

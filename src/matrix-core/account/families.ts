@@ -42,7 +42,11 @@ interface Families extends Family<Omit<CoreSession, OwnOperation>> {
  */
 export function startFamilies(context: SessionContext, { app, ...encryptionOptions }: FamilyNeeds): Families {
   const attention = watchAttention(context);
-  const rooms = startRooms(context, attention, app);
+  const rooms: ReturnType<typeof startRooms> = startRooms(context, attention, {
+    recentRooms: app.recentRooms,
+    settings: app.settings,
+    messagesSettled: (...room) => messages.roomSettled(...room),
+  });
   const encryption = startEncryption(context, {
     ...encryptionOptions,
     conversationWith: rooms.operations.openDirectMessage,

@@ -203,6 +203,7 @@ export function startMessages(options: MessagesOptions) {
     source,
     markRead: reading.markRead,
     allSettled: (atMostMs: number): Promise<void> => outbox.allSettled(atMostMs),
+    roomSettled: (...room: Parameters<Outbox["roomSettled"]>): Promise<void> => outbox.roomSettled(...room),
     close(): void {
       endRehearsal();
       endBringingBack();

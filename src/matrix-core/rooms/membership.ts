@@ -14,6 +14,8 @@ const log = new Logger("matrix-core/rooms/membership");
 
 const DEPARTURE_LIMIT_MS = 5000;
 const SPACE_LIMIT_MS = 3000;
+/** So long a room is left later for what its reader has said there: some homeservers take one message in five seconds. */
+const LAST_WORDS_MS = 30_000;
 const SPACES_TO_JOIN = "spaces-to-join";
 
 /** A space to which the reader is invited with one of its channels. */
@@ -22,11 +24,17 @@ interface Following {
   readonly inviter: string;
 }
 
+export interface LastWords {
+  /** Waits until none of a room's messages is on its way out, but at most so long. */
+  readonly messagesSettled: (roomId: string, atMostMs: number, end?: AbortSignal) => Promise<void>;
+}
+
 export function membershipOperations(
   context: SessionContext,
   book: RoomBook,
   arrivals: Arrivals,
   markDirect: MarkDirect,
+  { messagesSettled }: LastWords,
 ) {
   const { homeserver, rooms, serverName, userId, turns } = context;
 
@@ -38,7 +46,14 @@ export function membershipOperations(
   };
 
   const isIn = (roomId: string): boolean => ["join", "invite"].includes(rooms.room(roomId)?.membership ?? "leave");
-  const leaveNow = async ({ leaveRoom }: Pick<Homeserver, "leaveRoom">, roomId: string): Promise<void> => {
+  /** Leaves a room once its reader's last words are out, unless they have come back by then. */
+  const leaveNow = async (
+    { leaveRoom }: Pick<Homeserver, "leaveRoom">,
+    roomId: string,
+    end?: AbortSignal,
+  ): Promise<void> => {
+    await messagesSettled(roomId, LAST_WORDS_MS, end);
+    end?.throwIfAborted();
     if (!isIn(roomId)) return;
     const began = performance.now();
     // Whoever was put out while they were asked has what they want.
@@ -55,7 +70,7 @@ export function membershipOperations(
       }),
     );
 
-  const leaveSpace = spaceLeaving(context, book, arrivals, leave, leaveNow);
+  const { leaveSpace, leaveRoom } = spaceLeaving(context, book, arrivals, leave, leaveNow);
 
   const spacesToJoin = openErrands(context, SPACES_TO_JOIN, async ({ spaceId, inviter }: Following, errand) => {
     errand.begin();
@@ -107,7 +122,7 @@ export function membershipOperations(
     },
 
     declineInvitation: leave,
-    leaveRoom: leave,
+    leaveRoom,
     leaveSpace,
   };
 }

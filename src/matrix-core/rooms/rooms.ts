@@ -25,7 +25,7 @@ import { invitingOperations } from "./inviting.ts";
 import { latestLines } from "./latest-line.ts";
 import { inviteLink, roomLink } from "./links.ts";
 import { openMaking } from "./making.ts";
-import { membershipOperations } from "./membership.ts";
+import { type LastWords, membershipOperations } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
 import { openPeopleOfRooms } from "./people-of-rooms.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
@@ -45,7 +45,7 @@ const PLACE_LIMIT_MS = 3000;
 export function startRooms(
   context: SessionContext,
   attention: RoomAttention,
-  { recentRooms, settings }: Pick<AppParts, "recentRooms" | "settings">,
+  { recentRooms, settings, messagesSettled }: Pick<AppParts, "recentRooms" | "settings"> & LastWords,
 ) {
   const { rooms, userId, serverName } = context;
   const book = openRoomBook(context, attention);
@@ -56,7 +56,7 @@ export function startRooms(
   const markDirect = openDirectRooms(context);
   const invitations = openInvitations(context, book, markDirect);
   const make = openMaking(context, book, arrivals, invitations);
-  const membership = membershipOperations(context, book, arrivals, markDirect);
+  const membership = membershipOperations(context, book, arrivals, markDirect, { messagesSettled });
 
   const moderation = moderationOperations(context, invitations.takeBack);
   const conversations = directMessageOperations(context, book, arrivals, markDirect, make, invitations, membership);

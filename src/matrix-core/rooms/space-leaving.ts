@@ -33,8 +33,8 @@ export function spaceLeaving(
   book: RoomBook,
   arrivals: Arrivals,
   leave: (roomId: string) => Promise<void>,
-  leaveNow: (by: Pick<Homeserver, "leaveRoom">, roomId: string) => Promise<void>,
-): (spaceId: string) => Promise<void> {
+  leaveNow: (by: Pick<Homeserver, "leaveRoom">, roomId: string, end: AbortSignal) => Promise<void>,
+): { readonly leaveSpace: (spaceId: string) => Promise<void>; readonly leaveRoom: (roomId: string) => Promise<void> } {
   const { own, rooms } = context;
 
   /** The rooms first, then the space. What can't be left stays on its own, and holds up nothing. */
@@ -48,7 +48,7 @@ export function spaceLeaving(
     const leaveOne = async (roomId: string): Promise<void> => {
       errand.end.throwIfAborted();
       try {
-        await leaveNow(errand.homeserver, roomId);
+        await leaveNow(errand.homeserver, roomId, errand.end);
         errand.begin();
       } catch (error) {
         log.warn("a room of a space could not be left", { spaceId, roomId, error });
@@ -71,12 +71,16 @@ export function spaceLeaving(
   // Whoever comes back while that waits for the homeserver stays.
   arrivals.follow((roomId) => void leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId)));
 
-  return (spaceId) => {
-    const mapped = book.spaceOf(spaceId);
-    const others = book.spaces.filter((space) => space !== mapped);
-    const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)));
-    const parts = mapped ? partsOf(rooms, book, mapped) : [];
-    return leaveAll({ spaceId, roomIds: parts.filter((room) => !kept.has(room)).map((room) => room.summary.roomId) });
+  return {
+    leaveSpace(spaceId) {
+      const mapped = book.spaceOf(spaceId);
+      const others = book.spaces.filter((space) => space !== mapped);
+      const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)));
+      const parts = mapped ? partsOf(rooms, book, mapped) : [];
+      return leaveAll({ spaceId, roomIds: parts.filter((room) => !kept.has(room)).map((room) => room.summary.roomId) });
+    },
+    /** It is left as a space without channels is. */
+    leaveRoom: (roomId) => leaveAll({ spaceId: roomId, roomIds: [] }),
   };
 }
 

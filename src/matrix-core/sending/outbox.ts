@@ -178,18 +178,25 @@ export class Outbox {
     return this.#waitWhile(() => this.get(transactionId)?.state === "Sending", atMostMs);
   }
 
+  /** The same for all of a room's messages. Without a network none of them goes out soon. */
+  roomSettled(roomId: string, atMostMs: number, end?: AbortSignal): Promise<void> {
+    const isGoing = (): boolean => this.of(roomId).some(({ state }) => state === "Sending");
+    return this.#waitWhile(() => !this.#context.network.isOut && isGoing(), atMostMs, end);
+  }
+
   /** The same for all messages but those that wait and say why. */
   allSettled(atMostMs: number): Promise<void> {
     const isGoing = (message: OutgoingMessage): boolean => message.state === "Sending" && !isHeld(message);
     return this.#waitWhile(() => [...this.#messages.values()].some(isGoing), atMostMs);
   }
 
-  async #waitWhile(isGoing: () => boolean, atMostMs: number): Promise<void> {
+  async #waitWhile(isGoing: () => boolean, atMostMs: number, end?: AbortSignal): Promise<void> {
     const waiting = new AbortController();
     const unfollow = this.follow(() => {
       if (!isGoing()) waiting.abort();
     });
-    if (isGoing()) await pause(atMostMs, AbortSignal.any([this.#context.closing, waiting.signal]));
+    const ends = [this.#context.closing, waiting.signal, ...(end ? [end] : [])];
+    if (isGoing()) await pause(atMostMs, AbortSignal.any(ends));
     unfollow();
   }
 
