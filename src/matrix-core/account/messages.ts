@@ -27,6 +27,7 @@ import { type MessagePlace, textContent } from "../sending/outgoing-content.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Acting } from "../timeline/acting.ts";
 import { cancelling } from "../timeline/cancelled.ts";
+import { openChanging } from "../timeline/changing.ts";
 import { openDeleting } from "../timeline/deleting.ts";
 import { EventSource } from "../timeline/event-source.ts";
 import { bringBackUnignored } from "../timeline/held-back.ts";
@@ -81,7 +82,8 @@ export function startMessages(options: MessagesOptions) {
   };
 
   const deleteEvent = openDeleting(context);
-  const actingIn = (room: RoomView): Acting => new Acting(context, room, underWay, deleteEvent);
+  const sendChange = openChanging(context);
+  const actingIn = (room: RoomView): Acting => new Acting(context, room, underWay, deleteEvent, sendChange);
   const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) => actingIn(view(roomId)).endPoll(poll));
   const cancel = cancelling(context, outbox, (roomId, eventId) => actingIn(view(roomId)).delete(eventId));
 

@@ -10,12 +10,11 @@ import { pollOf, questionOf } from "../events/poll-content.ts";
 import type { RoomView } from "../events/room-view.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
 import { editContent } from "../sending/outgoing-content.ts";
-import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
-import { takeOwnStep } from "../sync/own-step.ts";
 import { documentOfBlocks } from "../text/written-message.ts";
+import { type SendChange, sendLoose } from "./changing.ts";
 import type { DeleteEvent } from "./deleting.ts";
 import type { UnderWay } from "./under-way.ts";
 
@@ -28,12 +27,20 @@ export class Acting {
   readonly #view: RoomView;
   readonly #underWay: UnderWay;
   readonly #delete: DeleteEvent;
+  readonly #sendChange: SendChange;
 
-  constructor(context: SessionContext, view: RoomView, underWay: UnderWay, deleteEvent: DeleteEvent) {
+  constructor(
+    context: SessionContext,
+    view: RoomView,
+    underWay: UnderWay,
+    deleteEvent: DeleteEvent,
+    sendChange: SendChange,
+  ) {
     this.#context = context;
     this.#view = view;
     this.#underWay = underWay;
     this.#delete = deleteEvent;
+    this.#sendChange = sendChange;
   }
 
   /**
@@ -75,7 +82,8 @@ export class Acting {
   async #addReaction(eventId: string, key: string): Promise<void> {
     const content = { "m.relates_to": { rel_type: "m.annotation", event_id: eventId, key } };
     try {
-      await this.#send("m.reaction", content);
+      const reaction = { roomId: this.#view.roomId, type: "m.reaction", content };
+      await sendLoose(this.#context, this.#context.homeserver, randomUUID(), reaction);
     } catch (error) {
       // Another device of the reader's was faster.
       if (!(error instanceof HomeserverError && error.code === "M_DUPLICATE_ANNOTATION")) throw error;
@@ -136,7 +144,7 @@ export class Acting {
     const event = { event_id: "", type, sender: this.#context.userId, origin_server_ts: Date.now(), content };
     const response = { ...poll, event, relation: undefined, transactionId: undefined };
     await this.#underWay.show(poll.event.event_id, { kind: "Response", response }, () =>
-      this.#sendInOrder(poll.event, type, content),
+      this.#sendChange(this.#view.roomId, poll.event.event_id, type, content),
     );
   }
 
@@ -149,26 +157,8 @@ export class Acting {
   async #replace(stored: StoredEvent, content: Content): Promise<void> {
     const edited = { ...record(content["m.new_content"]), ...relationOf(stored.event) };
     await this.#underWay.show(stored.event.event_id, { kind: "Edit", content: edited }, () =>
-      this.#sendInOrder(stored.event, stored.event.type, content),
+      this.#sendChange(this.#view.roomId, stored.event.event_id, stored.event.type, content),
     );
-  }
-
-  /** Of several edits or votes about one event the last one counts, so none may overtake another. */
-  #sendInOrder({ event_id: about }: MatrixEvent, type: string, content: Content): Promise<void> {
-    return this.#context.turns.run(about, () => this.#send(type, content));
-  }
-
-  async #send(type: string, content: Content): Promise<void> {
-    const { homeserver, encryption, events, userId } = this.#context;
-    const { room, roomId } = this.#view;
-    const sent = await encryption.encrypt(roomId, type, content);
-    const transactionId = randomUUID();
-    const { event_id } = await homeserver.send(roomId, sent.type, transactionId, sent.content);
-    takeOwnStep(this.#context, () => {
-      const event: MatrixEvent = { event_id, ...sent, sender: userId, origin_server_ts: Date.now() };
-      events.addLoose(room, [sent.type === type ? { event } : { event, clear: { type, content } }]);
-      return changesOf(roomChange({ room, roomId, changedEvents: [event_id] }));
-    });
   }
 }
 

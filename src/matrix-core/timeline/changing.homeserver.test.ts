@@ -1,0 +1,37 @@
+import { expect, inject, onTestFinished, test, vi } from "vitest";
+import { newAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { openMessages } from "../../testing/open-messages.ts";
+
+const LIMITED = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 20_000 } };
+
+test("the next run finishes what the homeserver asked to wait for, and the last edit counts", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const kim = await newAccount(proxy.address, "kim");
+  const room = await kim.createRoom({ name: "club" });
+  const reader = openMessages(kim);
+  await reader.sync();
+  const club = await reader.follow(room);
+  await club.timeline.composer().send("at seven");
+  await club.reach((rows) => rows.at(-1)?.isLocalEcho === false);
+  proxy.intercept((_, path) => (path.includes("/send/") ? LIMITED : undefined));
+  const { itemId } = club.find("at seven");
+  for (const text of ["at eight", "at nine"])
+    club.timeline
+      .composer()
+      .edit(itemId, text)
+      .catch(() => undefined);
+  await club.reach((rows) => rows.at(-1)?.body === "at nine");
+  await reader.close();
+  proxy.intercept(undefined);
+  const next = openMessages(kim, reader.context.folder);
+  onTestFinished(next.close);
+  await next.sync();
+  const told = async (): Promise<string | undefined> => {
+    const path = `/rooms/${encodeURIComponent(room)}/messages?dir=b&limit=1`;
+    const { chunk } = await kim.call<{ chunk: { content: { body?: string } }[] }>("GET", path);
+    return chunk[0]?.content.body;
+  };
+  await vi.waitFor(async () => expect(await told()).toBe("* at nine"), 20_000);
+});
