@@ -190,6 +190,22 @@ test("lets go out what was sent right before the sign-out", async () => {
   expect(chunk[0]?.content.body).toBe("last words");
 });
 
+test("what waits as its writer is put out of the room is kept back, and says why", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const room = await ben.createRoom({ open: true });
+  await ada.join(room);
+  const { session } = await signIn();
+  const chat = await followRoom(session, room);
+  const limited = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 1000 } };
+  proxy.intercept((_, path) => (path.includes("/send/") ? limited : undefined));
+  for (const text of ["one", "two"]) await chat.timeline.composer().send(text);
+  await ben.call("POST", `/rooms/${encodeURIComponent(room)}/kick`, { user_id: ada.userId });
+  await until(
+    () => chat.rows().filter(({ sendFailure }) => sendFailure?.kind === "NotAllowed").length,
+    (count) => count === 2,
+  );
+});
+
 test("finishes an invitation that was begun right before the sign-out", async () => {
   const ben = await newAccount(inject("homeserver"), "ben");
   const { app, session } = await signIn();

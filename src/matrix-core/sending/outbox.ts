@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { reasonOf } from "../../shared/core-error.ts";
 import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
@@ -370,7 +371,9 @@ export class Outbox {
       return undefined;
     } catch (error) {
       if (this.#context.closing.aborted || end.aborted) return undefined;
-      if (mayPass(error, tries.Fault, Date.now() - message.time)) {
+      // Whoever was put out meanwhile decides themselves what of it they still want to say if they come back.
+      const isOut = ["leave", "ban"].includes(rooms.room(roomId)?.membership ?? "");
+      if (!isOut && mayPass(error, tries.Fault, Date.now() - message.time)) {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         tries[hitch] += 1;
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
@@ -378,7 +381,7 @@ export class Outbox {
         return { ms, hitch };
       }
       log.warn("a message could not be sent", { roomId, transactionId, error });
-      const failure = failureOf(error, step);
+      const failure = isOut ? ({ kind: "NotAllowed", message: reasonOf(error) } as const) : failureOf(error, step);
       const config = failure.kind === "FileTooLarge" ? homeserver.mediaConfig().catch(() => undefined) : undefined;
       const limit = number((await config)?.["m.upload.size"]);
       const now = this.#messages.get(transactionId);
