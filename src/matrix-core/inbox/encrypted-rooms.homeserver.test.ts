@@ -61,12 +61,13 @@ test("mentions in encrypted rooms are counted here, told as alerts, and still th
   expect(conversations(again)()[0]).toMatchObject({ isUnread: false, unreadMentions: 0 });
 });
 
-test("a mention that the sync left out of an encrypted room is counted and listed", async () => {
+test("a mention that the sync left out of an encrypted room is counted and listed, whatever else it tells", async () => {
   const homeserver = inject("homeserver");
   const network = await openHomeserverProxy(homeserver);
   const [kim, ada] = [await newAccount(homeserver, "kim"), await newAccount(homeserver, "ada")];
   const room = await ada.createRoom({ name: "Trip", encrypted: true, open: true });
   await kim.join(room);
+  const invitation = await ada.createRoom({ invite: [kim] });
   const [reader, writer] = [await signIn(kim, network.address), await signIn(ada)];
   const writing = await followRoom(writer.session, room);
   const box = writing.timeline.composer();
@@ -79,6 +80,8 @@ test("a mention that the sync left out of an encrypted room is counted and liste
   await box.send(`[Kim](https://matrix.to/#/${kim.userId}) do you?`);
   for (let number = 1; number <= 60; number += 1) await box.send(`message ${number}`);
   await writing.reach((all) => all.at(-1)?.body === "message 60" && !all.at(-1)?.isLocalEcho);
+  // On another device.
+  await kim.leave(invitation);
   network.connect();
   await until(rows, ([trip]) => trip?.unreadMentions === 1);
   expect((await reader.session.inboxMentions()).mentions).toMatchObject([
@@ -87,6 +90,28 @@ test("a mention that the sync left out of an encrypted room is counted and liste
   await reader.session.markRead(room);
   await until(rows, ([trip]) => trip?.unreadMentions === 0);
   await network.close();
+});
+
+test("a mention that waits in an encrypted room waits on a new device too", async () => {
+  const homeserver = inject("homeserver");
+  const [kim, ada] = [await newAccount(homeserver, "kim"), await newAccount(homeserver, "ada")];
+  const room = await ada.createRoom({ name: "Trip", encrypted: true, open: true });
+  await kim.join(room);
+  const [phone, writer] = [await signIn(kim), await signIn(ada)];
+  const recoveryKey = await phone.session.setUpRecovery();
+  const roomsOn = ({ session }: typeof phone) => listRows((take) => session.followRoomList("roomsByName", take));
+  const onPhone = roomsOn(phone);
+  const box = (await followRoom(writer.session, room)).timeline.composer();
+  await box.send("who has the tickets?");
+  await until(onPhone, ([trip]) => trip?.unreadMessages === 1);
+  await phone.session.markRead(room);
+  await box.send(`[Kim](https://matrix.to/#/${kim.userId}) do you?`);
+  for (let number = 1; number <= 10; number += 1) await box.send(`message ${number}`);
+  await until(onPhone, ([trip]) => trip?.unreadMessages === 11);
+
+  const laptop = await signIn(kim);
+  await laptop.session.recover(recoveryKey);
+  await until(roomsOn(laptop), ([trip]) => trip?.unreadMentions === 1);
 });
 
 test("a mention and a reply in a thread wait also once an open room has closed the gap that they fell into", async () => {

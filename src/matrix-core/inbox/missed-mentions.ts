@@ -1,4 +1,5 @@
 import { Logger } from "../../shared/log.ts";
+import { readPositionOf } from "../attention/unread.ts";
 import { backgroundWork } from "../background-work.ts";
 import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
 import { whereRefusedForGood } from "../session/homeserver-error.ts";
@@ -21,11 +22,19 @@ interface Gap {
  * where it can read the messages.
  */
 export function findMissedMentions(context: SessionContext, source: EventSource): () => void {
-  const { database, rooms, events, changes, synced, closing } = context;
+  const { database, rooms, events, changes, synced, closing, userId } = context;
   const gaps = (): Readonly<Record<string, Gap>> => rooms.kept(KEPT) ?? {};
 
+  /** To a device that is new to a room only what the reader has not read on another one is news. */
+  const waitsSince = (room: number, roomId: string): number | undefined => {
+    const read = rooms.room(roomId)?.notificationCount ? readPositionOf(database, userId, room) : undefined;
+    return read?.isExact === false ? read.time : undefined;
+  };
+
   const gapIn = ({ room, roomId, gap }: RoomChange): Gap | undefined => {
-    const live = gap && rooms.encryptionOf(roomId) ? events.live(room) : undefined;
+    // A sync tells also of rooms that the reader has just left, or declined to join.
+    const joined = gap && rooms.room(roomId)?.membership === "join";
+    const live = joined && rooms.encryptionOf(roomId) ? events.live(room) : undefined;
     if (live?.before === undefined) return undefined;
     const last = database.get<{ time: number }>(
       `SELECT time FROM event WHERE room = ?1
@@ -33,8 +42,8 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
       room,
       live.segment,
     );
-    // A device that is new to a room has missed nothing there.
-    return last && { end: live.before, since: Math.min(last.time, gaps()[roomId]?.since ?? last.time) };
+    const time = last?.time ?? waitsSince(room, roomId);
+    return time === undefined ? undefined : { end: live.before, since: Math.min(time, gaps()[roomId]?.since ?? time) };
   };
 
   const readGap = async (roomId: string, { end, since }: Gap): Promise<void> => {
