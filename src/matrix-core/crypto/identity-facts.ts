@@ -36,7 +36,7 @@ export const BACKUP_VERDICT = "crypto/backup-verdict";
 interface BackupVerdict {
   readonly version: string;
   /** The recovery key turned out not to open it, or its reader goes on without it. */
-  readonly state: "Apart" | "Locked";
+  readonly state: "Apart" | "GivenUp";
 }
 
 /** Asks the encryption layer and the homeserver how the account's encryption stands. Fails without a network. */

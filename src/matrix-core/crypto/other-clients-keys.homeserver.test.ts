@@ -118,6 +118,15 @@ const beforeBrokenReset: KeyMaking = async (crypto, person) => {
   return kept;
 };
 
+/** Another client began a new backup, and left the key of the one before it behind the recovery key. */
+const besideNewerBackup: KeyMaking = async (crypto, person) => {
+  const kept = await behindOneKey()(crypto, person);
+  const older = await person.call<object>("GET", accountData(person, "m.megolm_backup.v1"));
+  await crypto.resetKeyBackup();
+  await person.call("PUT", accountData(person, "m.megolm_backup.v1"), older);
+  return kept;
+};
+
 async function signedIn(person: TestAccount) {
   const folder = coreFolder();
   onTestFinished(() => folder.remove());
@@ -224,10 +233,17 @@ test("whoever has lost the device with their identity gets a new one, and is ask
   await until(chat.texts, (texts) => texts.includes(WRITTEN));
 });
 
-test("whoever goes on without an old backup's key loses nothing of it, and gets a new one", async () => {
-  const { person } = await writtenElsewhere(backupAlone());
+test.each<[string, KeyMaking, boolean]>([
+  ["an old backup's key", backupAlone(), false],
+  ["the key of a backup that only another device has", besideNewerBackup, true],
+])("whoever goes on without %s loses nothing of it, and gets a new one", async (_, makeKeys, hasIdentity) => {
+  const { person, kept } = await writtenElsewhere(makeKeys);
   const { version } = await person.call<{ version: string }>("GET", "/room_keys/version");
   const { session, reach } = await signedIn(person);
+  if (hasIdentity) {
+    await reach(ASKED_BESIDE_THE_ROOMS);
+    await session.recover(kept);
+  }
   await reach(ASKED_FIRST);
   await session.setUpRecovery();
   await reach({ status: "Enabled" });

@@ -21,9 +21,10 @@ export interface IdentityFacts {
   readonly recoveryKey: "None" | "Opens" | "Lacks";
   /**
    * The homeserver's key backup: none, in use by this device, or one whose key is not here. Apart is one that only a key of
-   * its own opens, which its reader may have from an earlier client. Some offer no backup.
+   * its own opens, which its reader may have from an earlier client, and GivenUp one that they go on without. Some offer no
+   * backup.
    */
-  readonly backup: "None" | "Used" | "Locked" | "Apart" | "NotOffered";
+  readonly backup: "None" | "Used" | "Locked" | "Apart" | "GivenUp" | "NotOffered";
   /** Another device of the reader's is verified and so holds the keys. */
   readonly hasOtherDevice: boolean;
 }
@@ -31,7 +32,7 @@ export interface IdentityFacts {
 export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStatus {
   if (!facts) return "Unknown";
   const { recoveryKey, hasIdentity, offersIdentity, backup } = facts;
-  if (recoveryKey === "None" || needsBackupKey(facts)) return "Disabled";
+  if (recoveryKey === "None" || backup === "GivenUp" || needsBackupKey(facts)) return "Disabled";
   // A recovery key that does not open everything is worth as much as none to a device that can make a new one.
   if (recoveryKey === "Lacks") return refusalOf(facts) ? "Incomplete" : "Disabled";
   if (lacksKeys(facts)) return "Incomplete";

@@ -111,7 +111,7 @@ export function recoveryOperations(
     async setUpRecovery(): Promise<string> {
       const facts = await watch.check();
       if (!needsBackupKey(facts)) return setUp(facts);
-      await judgeBackup(context, "Locked");
+      await judgeBackup(context, "GivenUp");
       try {
         return await setUp(await watch.check());
       } catch (error) {
