@@ -459,6 +459,7 @@ test.each([
     () => told.at(-1),
     (first) => first === missed[readTo]?.event_id,
   );
+  expect(told, "a later one was told first").toHaveLength(1);
   follower.close();
 });
 

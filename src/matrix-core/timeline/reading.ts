@@ -82,18 +82,18 @@ export function followUnread(
     };
     turn = turn
       .then(async () => {
-        say();
         if (beforeGap === undefined || beforeGap === asked?.after || firstInGap() || isClosed) return;
+        // Until that is known nothing is told: whoever saw the first one behind the gap would count as having seen all.
         const position = await source.positionOf(roomId, beforeGap);
         const { eventIds } = await source.stretch(roomId, "f", position, GAP_EVENTS);
         asked = { after: beforeGap, first: firstMessageOf(database, userId, eventIds) };
-        say();
       })
       .catch((error: unknown) => {
         const mayPass = error instanceof HomeserverError && error.mayPass;
         if (!mayPass && beforeGap !== undefined) asked = { after: beforeGap, first: undefined };
         log.debug("the first unread message could not be loaded", { roomId, error });
-      });
+      })
+      .then(say);
   };
   look();
   const unfollow = changes.follow((step) => {
