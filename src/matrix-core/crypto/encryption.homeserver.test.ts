@@ -231,6 +231,20 @@ test.each([false, true])(
   },
 );
 
+test("what a verified person never signed gets no keys, also once the reader has another identity", async () => {
+  const { ben, one, other, roomId } = await verifiedPeople();
+  const [reader, writer] = [await followRoom(one.session, roomId), await followRoom(other.session, roomId)];
+  const [bens, own] = [await device(ben), await device(ada)];
+  await Promise.all([bens.reach("Incomplete"), own.reach("Incomplete")]);
+  await (await own.session.resetIdentity()).finish(ada.password);
+  await one.reach("Incomplete");
+  await reader.timeline.composer().send("between us");
+  // Ben has the key, and has yet to decide about Ada's new identity.
+  await writer.reach((rows) => rows.at(-1)?.undecryptable === "SenderIdentityReset");
+  const unsigned = await followRoom(bens.session, roomId);
+  await unsigned.reach((rows) => rows.at(-1)?.undecryptable === "WithheldForUnverified");
+});
+
 test("waits for the reader's approval on the account page, and may be asked for it again", async () => {
   const proxy = await openHomeserverProxy(inject("homeserver"));
   const folder = coreFolder();

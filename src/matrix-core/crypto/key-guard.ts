@@ -3,7 +3,7 @@ import type { Verification } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Content } from "../matrix-event.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
-import { verificationOf } from "./verification-of.ts";
+import { lastVerificationOf } from "./verification-of.ts";
 
 const log = new Logger("matrix-core/crypto/key-guard");
 
@@ -43,7 +43,7 @@ export async function guardKeys({ crypto, events, userId, onWrong }: KeyGuardOpt
   const verify = async (person: string): Promise<Verification> => {
     const known = verifications.get(person);
     if (known) return known;
-    const found = person === userId ? "NotVerified" : await verificationOf(crypto, person);
+    const found = person === userId ? "NotVerified" : await lastVerificationOf(crypto, person);
     verifications.set(person, found);
     return found;
   };
