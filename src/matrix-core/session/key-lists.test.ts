@@ -29,3 +29,9 @@ test.each([`{ "device_keys": {"${ADA}": {"A": {"n": 1.0}}} }`, "<h1>Bad Gateway<
     expect(readableKeys(answer)).toBe(answer);
   },
 );
+
+test("whoever an answer leaves out has no devices, unless their homeserver failed", () => {
+  const answer = { device_keys: { [ADA]: { A: keys } }, failures: { "c.org": {} } };
+  const { device_keys } = JSON.parse(readableKeys(JSON.stringify(answer), [ADA, EVE, "@cid:c.org"]));
+  expect(device_keys).toEqual({ [ADA]: { A: keys }, [EVE]: {} });
+});

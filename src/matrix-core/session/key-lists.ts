@@ -1,4 +1,4 @@
-import { type Content, record } from "../matrix-event.ts";
+import { type Content, record, text } from "../matrix-event.ts";
 import { pathOf } from "./request-nature.ts";
 import { isUserId } from "./user-ids.ts";
 
@@ -32,18 +32,35 @@ const LISTS: ReadonlyMap<string, Reader> = new Map([
   ["failures", (servers) => record(servers) ?? {}],
 ]);
 
+/** Whom a question for devices is about. */
+const askedIn = (question: unknown): readonly string[] =>
+  Object.keys(record(record(JSON.parse(text(question) ?? "{}"))?.device_keys) ?? {});
+
+/**
+ * Names whoever was asked about, but for those whose own homeserver failed. One that doesn't know a person leaves them out, and
+ * the library would ask for them again at once, without an end.
+ */
+function withAll(lists: Content, asked: readonly string[]): Content {
+  const [devices, failures] = [record(lists.device_keys) ?? {}, record(lists.failures) ?? {}];
+  const isUnknown = (person: string): boolean =>
+    !Object.hasOwn(devices, person) && !Object.hasOwn(failures, person.slice(person.indexOf(":") + 1));
+  const unknown = asked.filter(isUnknown).map((person) => [person, {}]);
+  return unknown.length === 0 ? lists : { ...lists, device_keys: { ...devices, ...Object.fromEntries(unknown) } };
+}
+
 /**
  * An answer with people's keys, without what the encryption library can't read. It refuses a whole answer for one odd part,
  * and each person's own homeserver writes theirs: any of them could keep the reader from writing to all the others.
  */
-export function readableKeys(answer: string): string {
+export function readableKeys(answer: string, asked: readonly string[] = []): string {
   let told: unknown;
   try {
     told = JSON.parse(answer);
   } catch {
     return answer;
   }
-  const readable = JSON.stringify(entriesOf(told, (name, list) => LISTS.get(name)?.(list) ?? list) ?? told);
+  const lists = entriesOf(told, (name, list) => LISTS.get(name)?.(list) ?? list);
+  const readable = JSON.stringify(lists ? withAll(lists, asked) : told);
   // What fits stays as it was signed.
   return readable === JSON.stringify(told) ? answer : readable;
 }
@@ -54,5 +71,6 @@ export const withReadableKeys =
   async (resource, init) => {
     const answer = await send(resource, init);
     if (!answer.ok || !KEY_LISTS.test(pathOf(resource))) return answer;
-    return new Response(readableKeys(await answer.text()), answer);
+    const asked = pathOf(resource).endsWith("/query") ? askedIn(init?.body) : [];
+    return new Response(readableKeys(await answer.text(), asked), answer);
   };
