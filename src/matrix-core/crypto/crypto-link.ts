@@ -17,7 +17,7 @@ import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { CryptoLayer } from "./crypto-layer.ts";
 import { openDecrypting } from "./decrypting.ts";
 import { type DeviceKeysOptions, type OpenKeys, openDeviceKeys } from "./device-keys.ts";
-import { keyNews, takeDeviceMessages } from "./device-messages.ts";
+import { keyNews, openDeviceMessages } from "./device-messages.ts";
 import { openDoubtedPeople } from "./doubted-people.ts";
 import { standInForIncoming } from "./event-stand-in.ts";
 import { openKeyBackup } from "./key-backup.ts";
@@ -108,6 +108,8 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     await askForDevices(opened, [person]);
   };
 
+  const takeDeviceMessages = openDeviceMessages(learnKeys);
+
   /** Hands on what belongs to a verification that runs in a room. */
   const tellVerification = async (roomId: string, event: MatrixEvent): Promise<void> => {
     const isRequest = event.type === "m.room.message" && event.content.msgtype === VERIFICATION_REQUEST;
@@ -151,7 +153,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       if (whole) await opened.markAllTrackedUsersAsDirty();
       if (!hasKeyNews(answer) && !whole) return;
       if (isDiskFull(dirname(options.keys.file))) throw new Error("the disk has no room for the keys that came");
-      const unheard = await takeDeviceMessages(opened, answer, learnKeys);
+      const unheard = await takeDeviceMessages(opened, answer);
       // Whoever sent what can't be opened needs new sessions, and the rooms' keys through them.
       roomKeys.devicesChanged(whole ? undefined : [...unheard, ...(answer.device_lists?.changed ?? [])]);
     },

@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
-import { keyNews } from "./device-messages.ts";
+import { VERIFICATION_REQUEST } from "../matrix-event.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
+import { keyNews, openDeviceMessages } from "./device-messages.ts";
 
 test("while nothing happens the encryption layer gets an answer a minute, and for a while after news every one", () => {
   vi.useFakeTimers();
@@ -28,5 +30,24 @@ test("while nothing happens the encryption layer gets an answer a minute, and fo
     expect(handedIn(1)).toBeGreaterThanOrEqual(9);
     handedIn(2);
   }
+  vi.useRealTimers();
+});
+
+test("whoever asks for a verification, and whose homeserver never answers, holds up what others say only once", async () => {
+  vi.useFakeTimers();
+  const olmMachine = { getDevice: async () => undefined, receiveSyncChanges: async () => [] };
+  const take = openDeviceMessages(() => new Promise(() => undefined));
+  const events = [{ type: VERIFICATION_REQUEST, sender: "@eve:b.org", content: { from_device: "E" } }];
+  const tookMs = async (): Promise<number> => {
+    const began = Date.now();
+    let end = 0;
+    void take({ olmMachine } as unknown as SdkCrypto, { next_batch: "1", to_device: { events } }).then(() => {
+      end = Date.now();
+    });
+    while (end === 0) await vi.advanceTimersByTimeAsync(100);
+    return end - began;
+  };
+  expect(await tookMs()).toBeGreaterThanOrEqual(3000);
+  expect(await tookMs()).toBeLessThan(1000);
   vi.useRealTimers();
 });

@@ -9,6 +9,12 @@ const log = new Logger("matrix-core/crypto/device-messages");
 
 /** How long the devices of those who ask for a verification may take to be known. */
 const LEARNING_MS = 3000;
+/**
+ * After a wait in vain nobody's devices may take so long for a while: anybody can ask, from a homeserver that never answers,
+ * and would hold up all that others say.
+ */
+const HURRY_MS = 300;
+const HURRIED_MS = 60_000;
 
 /** The encryption layer goes on with what it began at the answers that it gets, and sees there what has run out. */
 const GOES_ON_MS = 60_000;
@@ -33,15 +39,28 @@ export function keyNews(): (answer: SyncAnswer) => boolean {
   };
 }
 
+type TakeDeviceMessages = (crypto: SdkCrypto, answer: SyncAnswer) => Promise<readonly string[]>;
+
 /**
- * Hands the encryption layer what a sync answer brought for this device (to-device messages): keys, requests, and whose
- * devices changed. The keys are on the disk when it completes. `learnKeys` asks for a person's devices. Gives who sent
+ * Gives what hands the encryption layer what a sync answer brought for this device (to-device messages): keys, requests, and
+ * whose devices changed. The keys are on the disk when it completes. `learnKeys` asks for a person's devices. It gives who sent
  * what could not be opened.
  */
-export async function takeDeviceMessages(
+export function openDeviceMessages(learnKeys: (userId: string) => Promise<void>): TakeDeviceMessages {
+  let hurriesUntil = 0;
+  const patiently = async (learning: Promise<unknown>): Promise<void> => {
+    const hurries = Date.now() < hurriesUntil;
+    const isLearnt = await within(hurries ? HURRY_MS : LEARNING_MS, learning);
+    if (!isLearnt && !hurries) hurriesUntil = Date.now() + HURRIED_MS;
+  };
+  return (crypto, answer) => takeMessages(crypto, answer, learnKeys, patiently);
+}
+
+async function takeMessages(
   crypto: SdkCrypto,
   answer: SyncAnswer,
   learnKeys: (userId: string) => Promise<void>,
+  patiently: (learning: Promise<unknown>) => Promise<void>,
 ): Promise<readonly string[]> {
   const { DeviceId, DeviceLists, ProcessedToDeviceEventType, UserId } = await import(
     "@matrix-org/matrix-sdk-crypto-wasm"
@@ -66,7 +85,7 @@ export async function takeDeviceMessages(
   };
 
   // A sender's own server may never answer. The sync doesn't wait for it.
-  await within(LEARNING_MS, Promise.all(events.map((event) => orNothing(() => knowSender(event)))));
+  await patiently(Promise.all(events.map((event) => orNothing(() => knowSender(event)))));
   const unusedFallbackKeys = answer.device_unused_fallback_key_types;
   const taken = await crypto.olmMachine.receiveSyncChanges(
     JSON.stringify(events),
