@@ -4,6 +4,7 @@ import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import { latest, syncedReader } from "../../testing/plain-reader.ts";
 import { uniqueName, until } from "../../testing/plain-session.ts";
+import { takeOwnState } from "../sync/own-step.ts";
 import { linkTo } from "./links.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
@@ -145,6 +146,12 @@ test("a room is found by its address and in the directory, and joined; the switc
     joined,
     message: { roomId: room, eventId: "$a/b" },
   });
+  const dock = await ada.createRoom({ name: "Dock", open: true });
+  const address = `#${name.toLowerCase().replace(" ", "-")}:talvero.test`;
+  await ada.call("PUT", `/directory/room/${encodeURIComponent(address)}`, { room_id: dock });
+  // A homeserver of somebody's own lets them say so in any room.
+  takeOwnState(reader.context, room, "m.room.canonical_alias", "", { alt_aliases: [address] });
+  expect(await reader.linkedRoom(linkTo(address))).toEqual({});
   expect(await reader.roomLink(room)).toBe(`https://matrix.to/#/${encodeURIComponent(room)}?via=talvero.test`);
   expect(await reader.sharedRooms(ada.userId)).toMatchObject([{ roomId: room, name }]);
 

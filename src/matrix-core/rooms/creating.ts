@@ -8,6 +8,7 @@ import type {
   RoomPreview,
 } from "../../shared/core-port/rooms.ts";
 import { timelineKeyOf } from "../../shared/timeline-key.ts";
+import { within } from "../../shared/within.ts";
 import { threadRootOf } from "../events/event-kinds.ts";
 import { faceOf } from "../events/face.ts";
 import type { PublicRoom } from "../session/answers.ts";
@@ -25,6 +26,8 @@ import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
 const DIRECTORY_PAGE = 30;
+/** How long a link to a room that the reader is in waits for its address. */
+const ADDRESS_LIMIT_MS = 3000;
 
 /** How a homeserver describes a room; an older one may know no more than its id. */
 type RoomDescription = Pick<PublicRoom, "room_id"> & Partial<PublicRoom>;
@@ -90,6 +93,19 @@ export function creatingOperations(
     return room ?? { room_id, ...(isAlias ? { canonical_alias: target } : {}) };
   };
 
+  /** Where an address leads, if that is soon told. Any room can call one its own, so its word is for want of a better one. */
+  const roomBehind = async (alias: string): Promise<string | undefined> => {
+    let found: string | undefined;
+    const asking = homeserver.resolveAlias(alias).then(
+      (roomId) => {
+        found = roomId;
+      },
+      () => undefined,
+    );
+    await within(ADDRESS_LIMIT_MS, asking);
+    return found;
+  };
+
   return {
     createRoom: (name: string, topic: string): Promise<string> =>
       create(name, { ...topicOf(topic), initial_state: [ENCRYPTED] }),
@@ -139,7 +155,8 @@ export function creatingOperations(
         const { alias, alt_aliases: others } = rooms.stateContent(number, "m.room.canonical_alias");
         return alias === target || (Array.isArray(others) && others.includes(target));
       };
-      const entry = target.startsWith("!") ? book.entries.get(target) : [...book.entries.values()].find(isNamed);
+      const leadsTo = target.startsWith("!") ? target : await roomBehind(target);
+      const entry = leadsTo === undefined ? [...book.entries.values()].find(isNamed) : book.entries.get(leadsTo);
       if (entry?.membership !== "join") return {};
       const { roomId, isSpace } = entry.summary;
       const joined = { roomId, isSpace };
