@@ -8,7 +8,7 @@ import type { CryptoLink } from "./crypto-link.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { startVerifying } from "./verifying.ts";
 
-test("nobody whom the reader ignores can ask them for a verification", async () => {
+test("nobody whom the reader ignores can ask them for a verification, nor anybody before their own devices", async () => {
   const { context, close } = offlineRoom();
   onTestFinished(close);
   let receive: (request: VerificationRequest) => void = () => undefined;
@@ -22,6 +22,7 @@ test("nobody whom the reader ignores can ask them for a verification", async () 
   const ask = (otherUserId: string) =>
     receive({
       ...{ transactionId: otherUserId, otherUserId, phase: VerificationPhase.Requested, on: () => undefined },
+      isSelfVerification: otherUserId === context.userId,
     } as unknown as VerificationRequest);
   const asking = () => state.value?.request?.userId;
   const ignore = (...people: string[]) =>
@@ -35,4 +36,6 @@ test("nobody whom the reader ignores can ask them for a verification", async () 
   expect(asking()).toBeUndefined();
   ignore("@ada:test");
   expect(asking()).toBe("@eve:test");
+  ask(context.userId);
+  await until(asking, (person) => person === context.userId);
 });

@@ -27,7 +27,10 @@ const LONGEST_KEYS_WAIT_MS = 2 * 60_000;
 interface VerifyingState {
   /** A verification of this device runs. */
   readonly isOwnRunning: boolean;
-  /** The oldest request that nobody has answered; none while the emoji of this device are compared. */
+  /**
+   * The oldest request that nobody has answered, one of the reader's own devices before others; none while the emoji of this
+   * device are compared.
+   */
   readonly request: IncomingRequest | undefined;
 }
 
@@ -51,7 +54,9 @@ export function startVerifying(
   const isHeard = ({ userId, isOwnDevice }: IncomingRequest): boolean =>
     isOwnDevice || !ignoredPeople(rooms).has(userId);
   const tellState = (): void => {
-    const first = [...incoming.values()].find((entry) => isHeard(entry.told));
+    const heard = [...incoming.values()].filter((entry) => isHeard(entry.told));
+    // Anybody can ask at any time, and would keep the reader from their own devices.
+    const first = heard.find((entry) => entry.told.isOwnDevice) ?? heard[0];
     const isOwnRunning = running?.isOwn === true;
     // Anybody's request would take the place of the emoji, and whoever accepted it would call them off.
     state.tell({ isOwnRunning, request: isOwnRunning && running?.isCompared ? undefined : first?.told });
