@@ -2,6 +2,7 @@ import { LinkifyIt } from "linkify-it";
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { MARKERS } from "../../shared/markup/syntax.ts";
+import { withoutTurns } from "../../shared/without-turns.ts";
 import { givenName } from "./given-name.ts";
 
 /** The styles of a run that lie on text whatever it means. */
@@ -41,7 +42,8 @@ export function mentionRun(userId: string, shownName: string, styles: Styles, co
  * address the whole room are marked.
  */
 export function textRuns(text: string, styles: Styles, context: TextContext): readonly TextRun[] {
-  if (styles.code) return [run(text, styles)];
+  // Code has to read as it runs.
+  if (styles.code) return [run(withoutTurns(text), styles)];
   const parts: (readonly TextRun[])[] = [];
   let end = 0;
   for (const match of linkify.match(text) ?? []) {
