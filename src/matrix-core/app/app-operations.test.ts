@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterAll, expect, test } from "vitest";
+import { defaultLookSettings } from "../../shared/look/look-settings.ts";
 import { openAppParts } from "./app-operations.ts";
 
 const folders: string[] = [];
@@ -60,6 +61,8 @@ test("what an earlier version kept is read", async () => {
     ["replyMention", "false"],
     ["emojiSkinTone", '"Medium"'],
     ["flag Embeds", "false"],
+    // By a version that knew fewer fields.
+    ["lookSettings", '{"fontSize":20}'],
   ] as const) {
     file.prepare("INSERT INTO setting VALUES (?, ?)").run(name, value);
   }
@@ -68,6 +71,7 @@ test("what an earlier version kept is read", async () => {
   const names = ["theme", "colourTheme", "channelListWidth", "replyMention", "emojiSkinTone"] as const;
   expect(names.map(settings.read)).toEqual(["Onyx", "MOSS_HOLLOW", 300.5, false, "Medium"]);
   expect([settings.isOn("Embeds"), settings.isOn("Reactions")]).toEqual([false, true]);
+  expect(settings.read("lookSettings")).toEqual({ ...defaultLookSettings(), fontSize: 20 });
 });
 
 test("a value that can't be is refused and changes nothing", async () => {

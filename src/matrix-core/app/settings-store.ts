@@ -10,6 +10,7 @@ import {
   type SettingValue,
   type UiDensity,
 } from "../../shared/core-port/settings.ts";
+import { isRecord } from "../../shared/is-record.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { checkLook, defaultLookSettings } from "../../shared/look/look-settings.ts";
 import type { AppDatabase } from "./app-database.ts";
@@ -120,7 +121,9 @@ function settingOf(key: string): Setting<unknown> {
 function keptValue<Value>(kept: string | undefined, { initial, check }: Setting<Value>): Value {
   if (kept === undefined) return initial;
   try {
-    const value = JSON.parse(kept) as Value;
+    const parsed = JSON.parse(kept) as Value;
+    // An earlier version kept a record without the fields that came since.
+    const value = isRecord(initial) ? { ...initial, ...parsed } : parsed;
     check(value);
     return value;
   } catch {
