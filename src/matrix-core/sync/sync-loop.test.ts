@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { reasonOf } from "../../shared/core-error.ts";
+import { startLog } from "../../shared/log.ts";
 import type { SyncAnswer } from "../session/answers.ts";
 import type { Homeserver, RequestOptions } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -289,5 +291,21 @@ test("a homeserver that refuses the whole account too is not asked for it again 
   await passes(300);
   expect(polls.map(({ since }) => since)).toEqual(["0", undefined]);
   expect(states).toEqual(["Error"]);
+  await loop.stop();
+});
+
+test("the log names each cause of a failing sync once, also behind an outage", async () => {
+  const told: unknown[] = [];
+  const endLog = startLog(({ level, fields }) => level === "warn" && told.push(reasonOf(fields.error)));
+  // What the tests before this one logged.
+  told.length = 0;
+  const loop = run();
+  for (const [index, reason] of ["no network", "no network", "a fault", "a fault"].entries()) {
+    while (polls.length <= index) await passes(500);
+    polls[index]?.fail(new Error(reason));
+  }
+  await passes(0);
+  expect(told).toEqual(["no network", "a fault"]);
+  endLog();
   await loop.stop();
 });

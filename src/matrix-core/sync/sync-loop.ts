@@ -1,4 +1,5 @@
 import { uptime } from "node:os";
+import { reasonOf } from "../../shared/core-error.ts";
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
@@ -68,6 +69,8 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
   let isAway = false;
   /** When the last answer came, by the time that the machine has been up, its sleep included. */
   let answeredAt = Number.NEGATIVE_INFINITY;
+  /** Why the last request failed. */
+  let failure: string | undefined;
 
   let state: SyncState = "Idle";
   const setState = (next: SyncState): void => {
@@ -115,7 +118,10 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
   /** Tells of a failure and waits until the next try is worth it. */
   const recover = async (error: unknown): Promise<void> => {
     const isOffline = error instanceof HomeserverError && error.kind === "Network";
-    if (!pace.isFailing) log.warn("a sync failed", { error });
+    const reason = reasonOf(error);
+    // What fails after an outage is often something else than the outage.
+    if (!pace.isFailing || reason !== failure) log.warn("a sync failed", { error });
+    failure = reason;
     const waitMs = pace.failed(error);
     setState(!isOffline ? "Error" : network.isTrusted ? "Offline" : "Untrusted");
     if (isOffline) network.missed();
