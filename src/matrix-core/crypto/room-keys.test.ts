@@ -1,3 +1,4 @@
+import { KeysQueryRequest } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openEncryptedRoom } from "../../testing/encrypted-room.ts";
 import type { Content } from "../matrix-event.ts";
@@ -99,3 +100,13 @@ test("no key is used more often or for longer than its room allows, nor one that
   await write();
   expect((await write()).session).not.toBe(last.session);
 });
+
+test.each([false, true])(
+  "everybody's devices are asked for anew where nobody named those that changed: %s",
+  async (whole) => {
+    const { olmMachine } = await room.link.crypto();
+    await room.link.takeKeys({ next_batch: "next" }, whole);
+    const waiting = (await olmMachine.outgoingRequests()).filter((request) => request instanceof KeysQueryRequest);
+    expect(waiting.length > 0).toBe(whole);
+  },
+);

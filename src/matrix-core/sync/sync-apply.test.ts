@@ -35,7 +35,10 @@ beforeEach(() => {
 });
 
 const encryption: SyncEncryption = {
-  takeKeys: async () => void order.push("keys"),
+  takeKeys: async () => {
+    await new Promise(setImmediate);
+    order.push("keys");
+  },
   decrypt: async (_, event) => {
     order.push("decrypt");
     return { type: "m.room.message", content: { body: `clear ${event.event_id}` } };

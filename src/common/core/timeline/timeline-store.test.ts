@@ -269,6 +269,7 @@ test("a failed page is asked again by a scroll only, and an answer for rows left
   await jump;
   store.askNewerPage("Layout");
   await vi.waitFor(() => expect(open().around?.newer.kind).toBe("NewestReached"));
+  core.paginateBackwards.mockResolvedValueOnce(true);
   store.askOlderPage("Scroll");
   store.open(ROOM);
   core.latest.rows([]);
