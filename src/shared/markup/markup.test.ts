@@ -55,6 +55,8 @@ const BOTH_WAYS: readonly (readonly [string, EditorDocument])[] = [
   ["```sql\na\nb\n```", [{ type: "codeBlock", language: "sql", text: "a\nb" }]],
   ["```\n```", [{ type: "codeBlock", text: "" }]],
   ["```\na\n\n```", [{ type: "codeBlock", text: "a\n" }]],
+  ["`````md\n```js\na\n```\n````\n`````", [{ type: "codeBlock", language: "md", text: "```js\na\n```\n````" }]],
+  ["```` ```a ````\n```\nb\n```", [paragraph(text("```a", "c")), { type: "codeBlock", text: "b" }]],
   ["**a*b****c*", [paragraph(text("a", "b"), text("b", "bi"), text("c", "i"))]],
   ["*a***b**", [paragraph(text("a", "i"), text("b", "b"))]],
   ["***a***", [paragraph(text("a", "bi"))]],

@@ -58,13 +58,14 @@ interface Found {
 export function documentOfMarkdown(text: string, source: Source = "Writer"): EditorDocument {
   // Half an emoji, as a program leaves it that cuts texts, is in no message that a homeserver takes or anybody can decrypt.
   const lines = text.toWellFormed().replace(/\r\n?/g, "\n").split("\n");
-  const lastFence = lines.lastIndexOf(FENCE);
+  const lastFences = new Map(lines.map((line, at) => [line, at] as const).filter(([line]) => /^`{3,}$/.test(line)));
   const blocks: Block[] = [];
   let index = 0;
   while (index < lines.length) {
     const line = lines[index] ?? "";
     // Without a fence further on there is nothing to look for, which spares a search through the rest of the text.
-    const code = line.startsWith(FENCE) && index < lastFence ? codeBlockAt(lines, index) : undefined;
+    const fence = fencesOf(line).find((run) => (lastFences.get(run) ?? -1) > index);
+    const code = fence === undefined ? undefined : codeBlockAt(lines, index, fence);
     if (code) {
       blocks.push(code.block);
       index = code.next;
@@ -83,14 +84,21 @@ export function documentOfMarkdown(text: string, source: Source = "Writer"): Edi
   return blocks;
 }
 
-/** The code block that the fence on this line opens, and the line after it; nothing when no later line closes it. */
+/** The fences that may close the code which a line opens: one as long as its own, so that code can hold shorter ones. */
+function fencesOf(line: string): readonly string[] {
+  if (!line.startsWith(FENCE)) return [];
+  const run = runAt(line, 0);
+  return line.includes("`", run.length) ? [] : [run, FENCE];
+}
+
+/** The code block that begins on this line and that a later one closes by this fence, and the line after it. */
 function codeBlockAt(
   lines: readonly string[],
   index: number,
-): { readonly block: CodeBlock; readonly next: number } | undefined {
-  const closing = lines.indexOf(FENCE, index + 1);
-  if (closing === -1) return undefined;
-  const language = (lines[index] ?? "").slice(FENCE.length);
+  fence: string,
+): { readonly block: CodeBlock; readonly next: number } {
+  const closing = lines.indexOf(fence, index + 1);
+  const language = (lines[index] ?? "").slice(fence.length);
   const text = lines.slice(index + 1, closing).join("\n");
   return {
     block: language === "" ? { type: "codeBlock", text } : { type: "codeBlock", language, text },

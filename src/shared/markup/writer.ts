@@ -1,5 +1,6 @@
 import {
   type Block,
+  type CodeBlock,
   type EditorDocument,
   type InlineNode,
   joinedLine,
@@ -19,22 +20,32 @@ interface Piece {
 
 /** Writes a document in the message dialect, in which messages are sent, edited, copied and kept as drafts. */
 export function markdownOf(document: EditorDocument): string {
-  return document.map(blockMarkdown).join("\n");
+  return document.map((block) => blockMarkdown(block, escapedText)).join("\n");
 }
 
-function blockMarkdown(block: Block): string {
+/** The same for other programs: they would keep the backslashes, and "ls *" would become another command. */
+export function markdownForOthers(document: EditorDocument): string {
+  const asItStands = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join("");
+  return document.map((block) => blockMarkdown(block, asItStands)).join("\n");
+}
+
+function blockMarkdown(block: Block, textOf: (pieces: readonly Piece[]) => string): string {
+  const lineMarkdown = (line: Line): string => textOf(linePieces(expelledWhitespace(line)));
   switch (block.type) {
     case "paragraph":
       return lineMarkdown(block.line);
     case "blockquote":
       return block.lines.map((line) => QUOTE_START + lineMarkdown(line)).join("\n");
     case "codeBlock":
-      return `${FENCE}${block.language ?? ""}\n${block.text === "" ? "" : `${block.text}\n`}${FENCE}`;
+      return codeMarkdown(block);
   }
 }
 
-function lineMarkdown(line: Line): string {
-  return escapedText(linePieces(expelledWhitespace(line)));
+/** The code between fences longer than any line of fences in it: a README has some. */
+function codeMarkdown({ language = "", text }: CodeBlock): string {
+  let fence = FENCE;
+  while (`\n${text}\n`.includes(`\n${fence}\n`)) fence += "`";
+  return `${fence}${language}\n${text === "" ? "" : `${text}\n`}${fence}`;
 }
 
 /** The line with the white space at the edges of marked texts moved out of the marks that do not go on beyond it. */

@@ -6,7 +6,7 @@ import type { EditorView } from "@tiptap/pm/view";
 import { type EditorDocument, joinedLine } from "../../../shared/markup/document.ts";
 import { documentJson, documentOfJson, type EditorNode } from "../../../shared/markup/editor-tree.ts";
 import { documentOfMarkdown } from "../../../shared/markup/reader.ts";
-import { markdownOf } from "../../../shared/markup/writer.ts";
+import { markdownForOthers, markdownOf } from "../../../shared/markup/writer.ts";
 import { hasSpoiler } from "./code-block-node.ts";
 import { PREVIEW_KEY } from "./editor-preview.ts";
 import { pillWords } from "./pill-node.ts";
@@ -64,7 +64,7 @@ export function sliceMarkdown({ content, openStart, openEnd }: Slice): string {
     const nodes = content.toJSON() as readonly EditorNode[] | null;
     const blocks = first?.isInline ? [{ type: "paragraph", content: nodes ?? [] }] : (nodes ?? []);
     const document = documentOfJson({ type: "doc", content: blocks });
-    copied = { text: markdownOf(document), document };
+    copied = { text: markdownForOthers(document), document };
   }
   return copied.text;
 }

@@ -253,9 +253,9 @@ describe("the clipboard", () => {
 
   test("is markdown, but raw text within a code block, both ways", async () => {
     const { page, type, keys, put, markdown } = await openField();
-    await type("**word**");
+    await type("**word** ls *");
     await keys("Control+a");
-    expect(await copied(page)).toBe("**word**");
+    expect(await copied(page)).toBe("**word** ls *");
     await put("```\nab\n```");
     await keys("Control+End");
     await paste(page, "**x**\r\n\\*y");
