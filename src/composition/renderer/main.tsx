@@ -1,7 +1,7 @@
 import "../../common/look/base-look.ts";
 import { createRoot } from "react-dom/client";
 import { dropRing } from "../../common/controls/focus/drop-ring.ts";
-import { noteWritten } from "../../common/controls/focus/focus-memory.ts";
+import { notePress } from "../../common/controls/focus/focus-memory.ts";
 import { restCaret } from "../../common/controls/focus/rest-caret.ts";
 import { keepFocusAtScrollBar } from "../../common/controls/focus/scroll-bar-press.ts";
 import { holdSecondPress } from "../../common/controls/focus/second-press.ts";
@@ -54,7 +54,7 @@ for (const press of [keepFocusAtScrollBar, holdSecondPress, dropRing]) window.ad
 for (const press of ["keydown", "pointerdown"]) {
   window.addEventListener(press, noteInput, { capture: true });
   window.addEventListener(press, restCaret, { capture: true });
-  window.addEventListener(press, noteWritten, { capture: true });
+  window.addEventListener(press, notePress, { capture: true });
 }
 window.addEventListener("keydown", noteEarlyKey);
 for (const event of COMPOSING_EVENTS) window.addEventListener(event, noteComposing, { capture: true });

@@ -1,12 +1,23 @@
 /** The message that the reader was writing as they pressed the pointer last, and no key since. */
 let written: HTMLElement | undefined;
 
+/** What the pointer pressed last on the page itself: cards and dialogues lead back to where they were opened. */
+let pressed: Element | undefined;
+
 /** For the window's every key and press of the pointer, before it moves the focus. */
-export function noteWritten({ type }: Event): void {
+export function notePress({ type, target }: Event): void {
   const { activeElement } = document;
   const isWriting = activeElement instanceof HTMLElement && activeElement.isContentEditable;
   written = type === "pointerdown" && isWriting ? activeElement : undefined;
+  if (type !== "pointerdown" || !(target instanceof Element)) return;
+  if (!target.closest("[data-floating-card], [role=dialog]")) pressed = target;
 }
+
+/**
+ * Where the reader is, by what has the focus or is left of it. Mere words take no focus: whoever pressed some is there, and
+ * not somewhere on the page.
+ */
+export const readersPlace = (focused: Element): Element => (pressed && focused.contains(pressed) ? pressed : focused);
 
 /**
  * Where the focus belongs after a card or dialogue that opens now. Whoever opened it by the pointer writes on: the button

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
+import { readersPlace } from "../../../common/controls/focus/focus-memory.ts";
 import { writesByMethod } from "../../../common/core/composing.ts";
 import { latinKeyOf } from "../../../shared/shortcuts/shortcut-catalogue.ts";
 
@@ -11,7 +12,7 @@ const ACTS = ["keydown", "keypress", "click"] as const;
 /** Marks the column of an open thread, whose own message box takes what is typed there. */
 export const THREAD_COLUMN = "data-thread-column";
 
-export const isInThread = (target: Element): boolean => target.closest(`[${THREAD_COLUMN}]`) !== null;
+export const isInThread = (target: Element): boolean => readersPlace(target).closest(`[${THREAD_COLUMN}]`) !== null;
 
 /** Whether the press pastes, or has come to a letter: of those that are put together from several keys only the last has. */
 function typesText(event: KeyboardEvent): boolean {

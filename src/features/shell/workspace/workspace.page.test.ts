@@ -493,6 +493,13 @@ test("whoever has chosen a room can type at once, and a thread takes what is typ
   await thread.getByRole("button", { name: "Close" }).focus();
   await page.keyboard.type("a reply");
   await expect.poll(() => thread.getByRole("textbox").innerText()).toBe("a reply");
+  const words = thread.getByRole("listitem").last();
+  await words.click();
+  await page.keyboard.type(", more");
+  await words.click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Copy Text" }).click();
+  await page.keyboard.type(", and more");
+  await expect.poll(() => thread.getByRole("textbox").innerText()).toBe("a reply, more, and more");
   expect(await box.innerText()).toBe(" hello there");
 });
 
