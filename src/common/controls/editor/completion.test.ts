@@ -142,14 +142,15 @@ describe("a pick by the keyboard", () => {
 
   test("comes to nothing without such a row, or when the reader types on or closes the card", async () => {
     const { card, asked } = openCard();
-    const pick = vi.fn();
+    const [pick, otherwise] = [vi.fn(), vi.fn()];
     card.follow(typed("g"));
     await asked[0]?.answer("general");
     card.follow(typed("gx"));
-    card.choose(pick);
+    card.choose(pick, otherwise);
     card.follow(typed("gxy"));
-    card.choose(pick);
+    card.choose(pick, otherwise);
     await asked[2]?.answer();
+    expect(otherwise, "the key that found nothing to pick").toHaveBeenCalledOnce();
     card.follow(typed("g"));
     await asked[3]?.answer("general");
     card.follow(typed("ge"));

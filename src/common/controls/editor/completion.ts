@@ -25,6 +25,12 @@ interface OpenCompletion {
 
 type PickRow = (trigger: CompletionTrigger, row: CompletionRow) => void;
 
+interface WaitingPick {
+  readonly pick: PickRow;
+  /** What the key means where nothing can be picked. */
+  readonly otherwise: (() => void) | undefined;
+}
+
 /**
  * The completion card (autocomplete) of one field. While the reader types on within a stretch, the rows of the last
  * answer stay until the next one comes; the keyboard picks from rows of the present query only.
@@ -41,7 +47,7 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
   #selected = 0;
   #dismissed: string | undefined;
   /** A pick that came before its rows. */
-  #waiting: PickRow | undefined;
+  #waiting: WaitingPick | undefined;
   #open: OpenCompletion | undefined;
 
   readonly snapshot = (): OpenCompletion | undefined => this.#open;
@@ -89,8 +95,8 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
     this.#dismissed = undefined;
   }
 
-  /** Picks the lit row, or the first one of the present query's rows as soon as they come. */
-  choose(pick: PickRow): void {
+  /** Picks the lit row, or the first one of the present query's rows as soon as they come; `otherwise` runs if none do. */
+  choose(pick: PickRow, otherwise?: () => void): void {
     if (!this.#open) return;
     const { trigger, rows, selected } = this.#open;
     const row = rows[selected];
@@ -99,7 +105,7 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
       return;
     }
     if (this.#hasFailed) void this.#ask();
-    this.#waiting = pick;
+    this.#waiting = { pick, otherwise };
   }
 
   /** Each asking replaces the one before, whose answer is dropped. */
@@ -123,13 +129,14 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
   }
 
   #take(trigger: CompletionTrigger, rows: readonly CompletionRow[]): void {
-    const pick = this.#waiting;
+    const waiting = this.#waiting;
     this.#waiting = undefined;
     this.#answer = { asked: this.#asked, stretch: stretchOf(trigger), rows };
     this.#selected = 0;
     this.#show();
     const [first] = rows;
-    if (pick && first) pick(trigger, first);
+    if (first) waiting?.pick(trigger, first);
+    else waiting?.otherwise?.();
   }
 
   #show(): void {

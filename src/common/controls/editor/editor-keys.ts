@@ -64,7 +64,10 @@ export function keyHandler(editor: Editor, completion: Completion, submit: () =>
         startLine(editor);
         break;
       case "Complete":
-        completion.choose((trigger, row) => insertCompletion(editor, trigger, completionInsert(row)));
+        completion.choose(
+          (trigger, row) => insertCompletion(editor, trigger, completionInsert(row)),
+          press.key === "Enter" ? submit : undefined,
+        );
         break;
       case "Previous":
         completion.move(-1);
