@@ -192,8 +192,9 @@ test("leaving a space leaves its channels, but neither those of another space no
   const [first = "", second = ""] = spaces;
   const shared = await ada.createRoom({ name: "shared", invite: [kim], within: first });
   const own = await ada.createRoom({ name: "own", invite: [kim], within: first });
-  await ada.list(shared, second);
-  for (const room of [first, second, shared, own]) await kim.join(room);
+  const category = await ada.createRoom({ name: "Category", space: true, invite: [kim], within: first });
+  for (const room of [shared, category]) await ada.list(room, second);
+  for (const room of [first, second, shared, own, category]) await kim.join(room);
   // Whoever leads the space lists in it what is Kim's.
   const club = await kim.createRoom({ name: "Kim's club", space: true });
   const backroom = await kim.createRoom({ name: "backroom", within: club });
@@ -220,7 +221,7 @@ test("leaving a space leaves its channels, but neither those of another space no
   await again.sync();
   const joined = async (): Promise<string[]> =>
     (await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms")).joined_rooms;
-  const stay = new Set([second, shared, club, backroom, diary]);
+  const stay = new Set([second, shared, category, club, backroom, diary]);
   await vi.waitFor(async () => expect(new Set(await joined())).toEqual(stay), 10_000);
 });
 

@@ -25,8 +25,9 @@ interface Leaving {
 }
 
 /**
- * Leaves a space with all its channels but those that another space of the reader's lists too. What an earlier run of the
- * app has not finished goes on. `leave` leaves a single room, and `leaveNow` does so at once, by the requests given.
+ * Leaves a space with all its channels and categories but those that another space of the reader's lists too. What an
+ * earlier run of the app has not finished goes on. `leave` leaves a single room, and `leaveNow` does so at once, by the
+ * requests given.
  */
 export function spaceLeaving(
   context: SessionContext,
@@ -75,9 +76,14 @@ export function spaceLeaving(
     leaveSpace(spaceId) {
       const mapped = book.spaceOf(spaceId);
       const others = book.spaces.filter((space) => space !== mapped);
-      const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)));
+      const kept = new Set(
+        others.flatMap((space) => [
+          ...space.categories.map((category) => category.spaceId),
+          ...roomsOfSpace(book, space).map((room) => room.summary.roomId),
+        ]),
+      );
       const parts = mapped ? partsOf(rooms, book, mapped) : [];
-      return leaveAll({ spaceId, roomIds: parts.filter((room) => !kept.has(room)).map((room) => room.summary.roomId) });
+      return leaveAll({ spaceId, roomIds: parts.map((room) => room.summary.roomId).filter((id) => !kept.has(id)) });
     },
     /** It is left as a space without channels is. */
     leaveRoom: (roomId) => leaveAll({ spaceId: roomId, roomIds: [] }),
