@@ -219,6 +219,42 @@ test("whoever comes back to a space while its homeserver can't let them go stays
   expect(reader.rail()?.spaces).toHaveLength(1);
 });
 
+test("whoever comes back on another device while the app that leaves their space is closed stays there", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const owner = await syncedReader(ada);
+  const space = await owner.createSpace("Club", "");
+  const staff = await owner.createChannel(space, "staff", "Invited");
+  await ada.invite(staff, kim);
+  for (const room of [space, staff]) await kim.join(room);
+  await until(treeOf(reader, space), (tree) => tree?.rooms.length === 1);
+  const held = failFirst(proxy, new RegExp(`${space}/leave`), "Held");
+  reader.leaveSpace(space).catch(() => undefined);
+  await held;
+  await reader.close();
+  await ada.invite(staff, kim);
+  await kim.join(staff);
+  await nextRun(run);
+  expect(await joined(kim)).toBe(2);
+});
+
+test("a deletion that the app's end broke off is not finished once somebody was let in again", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const space = await reader.createSpace("Club", "");
+  const staff = await reader.createChannel(space, "staff", "Invited");
+  await kim.invite(staff, ada);
+  await ada.join(staff);
+  const held = failFirst(proxy, new RegExp(`PUT .*${space}/state/m\\.space\\.child`), "Held");
+  reader.deleteChannel(staff).catch(() => undefined);
+  await held;
+  await reader.close();
+  await kim.invite(staff, ada);
+  await nextRun(run);
+  expect(await joined(kim)).toBe(2);
+  expect(await invitedTo(ada)).toEqual([staff]);
+});
+
 test("a conversation that the app's end accepts without an answer stands among the conversations", async () => {
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;

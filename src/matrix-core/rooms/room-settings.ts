@@ -4,7 +4,7 @@ import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn } from "../events/power-levels.ts";
-import { type Content, record, text, texts } from "../matrix-event.ts";
+import { type Content, type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -74,6 +74,17 @@ export function roomSettingsOperations(
     return visibility === "public";
   };
 
+  /** Whether anybody else has come to a room, or was invited, since the reader put the others out of it. */
+  const isFilledAgain = async (roomId: string): Promise<boolean> => {
+    const others = (await homeserver.members(roomId)).filter(({ state_key }) => state_key !== ownId);
+    const isPutOut = ({ sender, content }: MatrixEvent): boolean => sender === ownId && !isInside(content.membership);
+    const last = Math.max(...others.filter(isPutOut).map((event) => event.origin_server_ts));
+    return others.some(
+      ({ content, origin_server_ts: time, unsigned }) =>
+        isInside(content.membership) && time > last && unsigned?.prev_content?.membership !== "join",
+    );
+  };
+
   /** Puts out everybody else whom the homeserver has in the room now. */
   const removeOthers = async (roomId: string, errand: Errand): Promise<void> => {
     const members = (await homeserver.members(roomId)).filter(({ content }) => isInside(content.membership));
@@ -124,6 +135,8 @@ export function roomSettingsOperations(
   };
   const deletions = openErrands<{ readonly roomId: string }, void>(context, "deletions", async ({ roomId }, errand) => {
     if (errand.isLeft || rooms.room(roomId)?.membership !== "join") return;
+    // Whoever lets people in again after the app's end broke it off has thought better of it.
+    if (errand.isBrokenOff && errand.isBegun && (await isFilledAgain(roomId))) return;
     await runStep(["Members", () => removeOthers(roomId, errand)]);
     // It leaves its space first, and is to stand nowhere else until all is done, also while a step waits for its next try.
     book.whileLeaving([roomId], () => deletions.run({ roomId })).catch(() => undefined);

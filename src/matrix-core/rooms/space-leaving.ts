@@ -22,6 +22,8 @@ const LEAVINGS = "leavings";
 interface Leaving {
   readonly spaceId: string;
   readonly roomIds: readonly string[];
+  /** By which events the reader was in all of them as they asked. Earlier versions didn't note that. */
+  readonly joins?: readonly string[];
 }
 
 /**
@@ -36,12 +38,21 @@ export function spaceLeaving(
   leave: (roomId: string) => Promise<void>,
   leaveNow: (by: Pick<Homeserver, "leaveRoom">, roomId: string, end: AbortSignal) => Promise<void>,
 ): { readonly leaveSpace: (spaceId: string) => Promise<void>; readonly leaveRoom: (roomId: string) => Promise<void> } {
-  const { own, rooms } = context;
+  const { own, rooms, userId } = context;
+
+  const ownEvent = (roomId: string): MatrixEvent | undefined => rooms.memberIn(roomId, userId)?.event;
+  /** Whether the reader has come back to a room since, on whichever device. A new name of theirs is no return. */
+  const isBackIn = ({ joins }: Leaving, roomId: string): boolean => {
+    const { event_id = "", content, unsigned } = ownEvent(roomId) ?? {};
+    const isReturn = content?.membership === "join" && unsigned?.prev_content?.membership !== "join";
+    return isReturn && joins !== undefined && !joins.includes(event_id);
+  };
 
   /** The rooms first, then the space. What can't be left stays on its own, and holds up nothing. */
-  const leavings = openErrands(context, LEAVINGS, async ({ spaceId, roomIds }: Leaving, errand) => {
-    // Whoever was told of a failure is still in all of it.
-    if (errand.isLeft) return;
+  const leavings = openErrands(context, LEAVINGS, async (leaving: Leaving, errand) => {
+    const { spaceId, roomIds } = leaving;
+    // Whoever was told of a failure is still in all of it, and whoever has come back stays.
+    if (errand.isLeft || [spaceId, ...roomIds].some((roomId) => isBackIn(leaving, roomId))) return;
     rooms.keep(LEFT_WITH_SPACES, [
       ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...roomIds]),
     ]);
@@ -72,6 +83,11 @@ export function spaceLeaving(
   // Whoever comes back while that waits for the homeserver stays.
   arrivals.follow((roomId) => void leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId)));
 
+  const leaveFrom = (spaceId: string, roomIds: readonly string[]): Promise<void> => {
+    const joins = [spaceId, ...roomIds].flatMap((roomId) => ownEvent(roomId)?.event_id ?? []);
+    return leaveAll({ spaceId, roomIds, joins });
+  };
+
   return {
     leaveSpace(spaceId) {
       const mapped = book.spaceOf(spaceId);
@@ -83,10 +99,13 @@ export function spaceLeaving(
         ]),
       );
       const parts = mapped ? partsOf(rooms, book, mapped) : [];
-      return leaveAll({ spaceId, roomIds: parts.map((room) => room.summary.roomId).filter((id) => !kept.has(id)) });
+      return leaveFrom(
+        spaceId,
+        parts.map((room) => room.summary.roomId).filter((id) => !kept.has(id)),
+      );
     },
     /** It is left as a space without channels is. */
-    leaveRoom: (roomId) => leaveAll({ spaceId: roomId, roomIds: [] }),
+    leaveRoom: (roomId) => leaveFrom(roomId, []),
   };
 }
 
