@@ -14,8 +14,9 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import dbus from "dbus-native";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, inject, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, inject, it, onTestFinished } from "vitest";
 import { pack } from "../../scripts/pack.ts";
 import { X11Display } from "../desktop-shell/linux/x11-display.ts";
 import type { PageBridge } from "../shared/bridge/page-bridge.ts";
@@ -197,7 +198,18 @@ it("sends each message once that is entered until a restart into the next versio
   await expect.poll(async () => [...(await said()), ...(left ? [left] : [])]).toEqual(entered);
 });
 
-it("opens also where the browser takes eight seconds to come up", async () => {
+it("opens also where the browser takes eight seconds to come up, with one icon in the tray", async () => {
+  const bus = dbus.sessionBus({ busAddress: desktop.environment.DBUS_SESSION_BUS_ADDRESS, plainValues: true });
+  onTestFinished(() => bus.close());
+  const trayItems: string[] = [];
+  const add = { in: { service: "s" }, handler: ({ service }: { service: string }) => void trayItems.push(service) };
+  const watcher = dbus.defineInterface({
+    name: "org.kde.StatusNotifierWatcher",
+    methods: { RegisterStatusNotifierItem: add },
+    properties: { IsStatusNotifierHostRegistered: { type: "b", access: "read", value: true } },
+  });
+  await bus.export("/StatusNotifierWatcher", watcher);
+  await bus.ownName("org.kde.StatusNotifierWatcher");
   writeFileSync(at("slow-engine"), "");
   copyFileSync(at("first-feed"), at("feed/linux-x64-stable.json"));
   start(installer);
@@ -205,4 +217,6 @@ it("opens also where the browser takes eight seconds to come up", async () => {
   await page.getByRole("heading", { name: "Welcome to Talvero" }).waitFor();
   expect(await desktop.run("xdotool", "search", "--onlyvisible", "--class", "Talvero")).not.toBe("");
   await expect.poll(() => existsSync(at("data/talvero/trial"))).toBe(false);
+  // The browser has none of its own beside it.
+  expect(trayItems).toHaveLength(1);
 });

@@ -39,6 +39,10 @@ it("opens the window behind a card that the reader closed at once", async () => 
   const shape = { inset: 16, radius: 12 };
   const run = await startShellRun(testPage("", ""), undefined, shape);
   onTestFinished(run.close);
+  const failures: unknown[] = [];
+  const page = { bridge: { name: "app", values: {}, operations: {} }, caughtKeys: [], portMessage: "" };
+  const card = { entry: "renderer", size: { width: 300, height: 300 }, shape, resizable: false, shown: true, page };
+  run.shell.openWindow(card).onClosed((failure) => failures.push(failure));
   await until("the card", async () => (await windowsOf(run)) !== "");
   await until("its end", async () => {
     await run.desktop.run("xdotool", "key", "alt+F4");
@@ -48,10 +52,6 @@ it("opens the window behind a card that the reader closed at once", async () => 
   run.shell.onEngineLost(() => {
     isLost = true;
   });
-  const failures: unknown[] = [];
-  const page = { bridge: { name: "app", values: {}, operations: {} }, caughtKeys: [], portMessage: "" };
-  const card = { entry: "renderer", size: { width: 300, height: 300 }, shape, resizable: false, shown: true, page };
-  run.shell.openWindow(card).onClosed((failure) => failures.push(failure));
   await openLoaded(run.shell, {});
   expect([failures, isLost]).toEqual([[undefined], false]);
 });

@@ -12,7 +12,7 @@ export interface ShellOptions {
   readonly crashFolder: string;
   /** The folder of the shell's page scripts and its window extension. */
   readonly scriptFolder: string;
-  /** The app's first window: it opens with the engine, before anybody asks for it. None where that one isn't to show. */
+  /** The app's first window; none where that one isn't to show. */
   readonly firstWindow: Pick<WindowOptions, "entry" | "size" | "shape"> | undefined;
   readonly files: PageFiles;
   /** Joins the pages to the child processes, which may have started before the shell. */
@@ -24,4 +24,13 @@ export interface ShellOptions {
   readonly spelling: boolean;
   /** Opens the engine's debugging port for a test that drives the app. */
   readonly testPort: boolean;
+}
+
+/**
+ * Whether the first window opens with the engine, before anybody asks for it. A card doesn't: the engine would end with one
+ * that the reader closes before the window behind it has opened, and the switch that prevents that puts the browser's own
+ * icon into the tray.
+ */
+export function opensWithEngine(window: ShellOptions["firstWindow"]): window is NonNullable<typeof window> {
+  return window !== undefined && window.shape === undefined;
 }

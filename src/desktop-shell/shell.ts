@@ -33,7 +33,7 @@ import { X11Display } from "./linux/x11-display.ts";
 import { KeptScript } from "./pages/kept-script.ts";
 import { pageAddress } from "./pages/page-address.ts";
 import { PageServer } from "./pages/page-server.ts";
-import type { ShellOptions } from "./shell-options.ts";
+import { opensWithEngine, type ShellOptions } from "./shell-options.ts";
 import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
 import type { NativeWindows } from "./windows/native-window.ts";
 import { keepWindowColour, keptWindowColour } from "./windows/window-colour.ts";
@@ -122,7 +122,7 @@ export class Shell implements DesktopShell {
       natives: this.#natives,
       extension: this.#extension,
       keptScript,
-      firstAddress: firstWindow && pageAddress(firstWindow.entry),
+      firstAddress: opensWithEngine(firstWindow) ? pageAddress(firstWindow.entry) : undefined,
       colour,
     });
     engine.ended.then((exitCode) => this.#engineEnded(exitCode));

@@ -1,7 +1,7 @@
 import { launchEngine } from "./engine/launch-engine.ts";
 import type { DesktopShell } from "./interface.ts";
 import { pageAddress } from "./pages/page-address.ts";
-import type { ShellOptions } from "./shell-options.ts";
+import { opensWithEngine, type ShellOptions } from "./shell-options.ts";
 
 /**
  * Starts the engine and everything around it. The shell is there long before the engine answers, so that nothing of ours
@@ -9,11 +9,9 @@ import type { ShellOptions } from "./shell-options.ts";
  */
 export async function startDesktopShell(options: ShellOptions): Promise<DesktopShell> {
   const { firstWindow } = options;
-  const switches = firstWindow
+  const switches = opensWithEngine(firstWindow)
     ? [`--app=${pageAddress(firstWindow.entry)}`, `--window-size=${firstWindow.size.width},${firstWindow.size.height}`]
     : ["--no-startup-window"];
-  // The engine would end with a card that the reader closes before the window behind it has opened.
-  if (firstWindow?.shape) switches.push("--keep-alive-for-test");
   const engine = await launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
   // All that only windows and the desktop's services need loads while the engine comes up.
   const { openDisplay, Shell } = await import("./shell.ts");
