@@ -97,11 +97,16 @@ export function startRooms(
     /** A room that was joined a moment ago is waited for. Whoever asks opens the room, so a list must hold it. */
     async roomPlace(roomId: string): Promise<RoomListing | undefined> {
       await arrivals.settled(roomId);
+      const { isReplaced, successor } = book.entries.get(roomId) ?? {};
       book.revisit(roomId);
       const entry = book.entries.get(roomId);
       if (entry?.membership !== "join" || entry.summary.isSpace) return undefined;
       const isDirect = entry.summary.isDm;
-      return present({ isDirect, place: isDirect ? undefined : book.placeOf(roomId) });
+      return present({
+        isDirect,
+        place: isDirect ? undefined : book.placeOf(roomId),
+        goesOnIn: isReplaced ? successor : undefined,
+      });
     },
 
     async spacePlace(spaceId: string): Promise<string | undefined> {

@@ -103,6 +103,8 @@ export interface RoomPlace {
 export interface RoomListing {
   readonly isDirect: boolean;
   readonly place?: RoomPlace;
+  /** No list had it until it was asked for: the reader is in the room in which it goes on. */
+  readonly goesOnIn?: RoomId;
 }
 
 /** Who has put the reader out of a room or space. */

@@ -84,6 +84,14 @@ test("a late answer on a room that the lists lack leads nobody away who has open
   expect(host.sent("roomPlace")).toEqual([["choir"], ["gone"]]);
 });
 
+test("whoever has a room open goes on with it in the new one", async () => {
+  const { core, host } = pair;
+  host.keeps("roomsPlacement", "Server").answers("roomPlace", { isDirect: false, goesOnIn: "bo" });
+  const stop = new ListFollowing(core, chosen, () => {}).start();
+  await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "bo" }));
+  stop();
+});
+
 test("a space's first channel opens once its list has come, and a channel that comes back to an empty one", async () => {
   const { core, host } = pair;
   host.keeps("roomsPlacement", "Server");

@@ -5,8 +5,8 @@ import type { ReadableStore, Remover } from "../readable-store.ts";
 import { hasWordsInHand, writingsSoFar } from "../reader-input.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { type ChosenPlace, isMissing } from "./open-room.ts";
-import { HOME } from "./places.ts";
-import { askPlaceNow, askPlaceOf, isListPresent, listStoresOf, roomListsOf } from "./room-lists.ts";
+import { HOME, placeOfListing } from "./places.ts";
+import { askPlaceNow, isListPresent, listStoresOf, roomListsOf } from "./room-lists.ts";
 
 const logger = new Logger("common/core/places/list-following");
 
@@ -79,14 +79,19 @@ export class ListFollowing {
     const { place, roomId } = chosen;
     this.#asked = chosen;
     try {
-      const [room, shownIn] = await Promise.all([
-        roomId === undefined ? undefined : askPlaceOf(this.#core, roomId),
+      const [listing, shownIn] = await Promise.all([
+        roomId === undefined ? undefined : this.#core.roomPlace(roomId),
         askPlaceNow(this.#core, place),
       ]);
       if (chosen !== this.#chosen || this.#chosenPlace.explore.snapshot()) return;
       const isSought = this.#isSought;
       // Other words may be a draft that stood in the box before the reader came.
       const isWriting = hasWordsInHand() && (isSought || writingsSoFar() > this.#writings);
+      // Nobody reads any more what is said in the old one.
+      if (listing?.goesOnIn !== undefined && !isWriting) {
+        return this.#chosenPlace.chooseRoomIn(place, listing.goesOnIn);
+      }
+      const room = listing && placeOfListing(listing, this.#core.setting("roomsPlacement").snapshot());
       this.#chosenPlace.decideAgain({ room, place: shownIn, isSought, isWriting });
       const gone = place.kind === "Space" && shownIn.kind === "Home" ? place.spaceId : room ? undefined : roomId;
       const removal = gone === undefined ? undefined : await this.#core.removal(gone);
