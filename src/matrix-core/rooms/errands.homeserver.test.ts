@@ -404,6 +404,35 @@ test("whoever was sent away while an invitation was broken off, or waited, is no
   expect(await invitedTo(ada)).toEqual([]);
 });
 
+test("what a moderator has decided comes about although the app ends first, unless somebody has decided otherwise since", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const eve = await person("eve");
+  const space = await reader.createSpace("Club", "");
+  await Promise.all([ada, eve].map((guest) => guest.join(space)));
+  await vi.waitFor(async () => expect((await reader.personRights(space, eve.userId)).canKick).toBe(true));
+  const decision = /ban$|PUT .*(join_rules|power_levels)/;
+  proxy.intercept((method, path) => (decision.test(`${method} ${path}`.replace(/\/$/, "")) ? "Held" : undefined));
+  const before = proxy.requests.length;
+  const decisions = [
+    ...[ada, eve].map((guest) => reader.ban(space, guest.userId)),
+    reader.setRoomPrivate(space, true),
+    reader.setActionRole(space, "CreateInvite", "Moderator"),
+  ];
+  for (const one of decisions) one.catch(() => undefined);
+  const asked = () => proxy.requests.slice(before).filter((one) => decision.test(one.replace(/\/$/, "")));
+  await vi.waitFor(() => expect(asked()).toHaveLength(4));
+  await reader.close();
+  await kim.call("POST", `/rooms/${encodeURIComponent(space)}/kick`, { user_id: ada.userId });
+  await kim.invite(space, ada);
+  const next = await nextRun(run);
+  expect((await next.bannedMembers(space)).map(({ person }) => person.userId)).toEqual([eve.userId]);
+  expect(await next.roomPrivacy(space)).toMatchObject({ isPrivate: true });
+  expect(await next.roomPermissions(space)).toContainEqual(
+    expect.objectContaining({ action: "CreateInvite", needed: { role: "Moderator" } }),
+  );
+});
+
 test("a revocation waits for the invitation that is on its way", async () => {
   const { proxy, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

@@ -22,6 +22,7 @@ import { directMessageOperations } from "./direct-messages.ts";
 import { openDirectRooms } from "./direct-rooms.ts";
 import { openInvitations } from "./invitations.ts";
 import { invitingOperations } from "./inviting.ts";
+import { lastingModeration } from "./lasting-moderation.ts";
 import { latestLines } from "./latest-line.ts";
 import { inviteLink, roomLink } from "./links.ts";
 import { openMaking } from "./making.ts";
@@ -59,6 +60,7 @@ export function startRooms(
   const membership = membershipOperations(context, book, arrivals, markDirect, { messagesSettled });
 
   const moderation = moderationOperations(context, invitations.takeBack);
+  const settingsOfRooms = roomSettingsOperations(context, book, membership);
   const conversations = directMessageOperations(context, book, arrivals, markDirect, make, invitations, membership);
 
   /** Of a category that the reader is not in, only the homeserver tells what space it belongs to, and what it lists. */
@@ -84,7 +86,8 @@ export function startRooms(
     ...invitingOperations(context, book, people, invitations, moderation),
     ...moderation,
     ...creatingOperations(context, book, arrivals, make),
-    ...roomSettingsOperations(context, book, membership),
+    ...settingsOfRooms,
+    ...lastingModeration(context, { ...moderation, ...settingsOfRooms }),
     ...quickSwitcherOperations(context, book, people, recentRooms),
 
     followRoomList: (list: RoomListStream, onChanges: (changes: Batch<ListedRoom>) => void): Follower =>

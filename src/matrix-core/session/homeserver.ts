@@ -208,6 +208,8 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     stateContent: (roomId: string, type: string, key: string) => get(path`/rooms/${roomId}/state/${type}/${key}`),
     putState: async (roomId: string, type: string, key: string, content: object) =>
       readWritten(await request("PUT", path`/rooms/${roomId}/state/${type}/${key}`, { body: content })),
+    stateEvent: async (roomId: string, type: string, key: string) =>
+      readSingle(await get(path`/rooms/${roomId}/state/${type}/${key}`, { format: "event" })),
     member: async (roomId: string, userId: string) =>
       readSingle(await get(path`/rooms/${roomId}/state/m.room.member/${userId}`, { format: "event" })),
     members: async (roomId: string) => readMembers(await get(path`/rooms/${roomId}/members`)),
