@@ -23,8 +23,8 @@ export function watchOwnThreads(context: SessionContext): OwnThreads {
       `SELECT DISTINCT room, relation AS rootId FROM event WHERE waits = ${WAITS.untilKnown}`,
     );
 
-  const learn = backgroundWork("learning who takes part in threads", closing, async () => {
-    for (const { room, rootId } of unknown()) {
+  const learn = backgroundWork("learning who takes part in threads", closing, () =>
+    unknown().map(({ room, rootId }) => async () => {
       const roomId = rooms.idOf(room) ?? "";
       const root = await homeserver.background
         .event(roomId, rootId)
@@ -41,8 +41,8 @@ export function watchOwnThreads(context: SessionContext): OwnThreads {
         );
         return changesOf(roomChange({ room, roomId, summary: true }));
       });
-    }
-  });
+    }),
+  );
   let known = 0;
   const unfollow = changes.follow((step) => {
     // The reader may have written in one on another device.

@@ -55,16 +55,16 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
     );
   };
 
-  const readGaps = backgroundWork("reading what encrypted rooms said in a gap", closing, async () => {
-    for (const [roomId, gap] of Object.entries(gaps())) {
+  const readGaps = backgroundWork("reading what encrypted rooms said in a gap", closing, () =>
+    Object.entries(gaps()).map(([roomId, gap]) => async () => {
       await readGap(roomId, gap).catch(
         whereRefusedForGood(() => log.debug("the homeserver doesn't give what a sync has left out", { roomId })),
       );
       // Another gap may have come meanwhile.
       const { [roomId]: now, ...others } = gaps();
       if (now?.end === gap.end) rooms.keep(KEPT, others);
-    }
-  });
+    }),
+  );
 
   const unfollow = changes.follow((step) => {
     const found = [...step.rooms.values()].flatMap((change) => {

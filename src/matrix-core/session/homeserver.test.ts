@@ -31,6 +31,14 @@ test.each(["..", ".", "../../account/whoami", "a/../../b?c#d", "%2e%2e", "@ada:x
   },
 );
 
+test("an id that is too long for an address is asked for as one that nobody has", async () => {
+  const asked: string[] = [];
+  const request = async (_: string, path: string) => void asked.push(path);
+  const homeserver = homeserverOver({ request } as unknown as Transport, "@me:x");
+  await homeserver.event("!room", `$${"𝒳ü".repeat(20_000)}`).catch(() => undefined);
+  expect(asked[0]?.length).toBeLessThan(16_000);
+});
+
 test.each([null, ""])("nothing follows a page whose next one is written as %j", async (none) => {
   const request = async () => ({ next_batch: none, next_token: none, end: none });
   const homeserver = homeserverOver({ request } as unknown as Transport, "@me:x");
@@ -44,6 +52,12 @@ test.each([null, ""])("nothing follows a page whose next one is written as %j", 
     homeserver.hierarchy("!space", { limit }),
   ]);
   for (const page of pages) expect(Object.keys(page)).not.toContainEqual(expect.stringMatching(/next|end/));
+});
+
+test("nothing follows a page that names itself as the next one", async () => {
+  const homeserver = homeserverOver({ request: async () => ({ next_batch: "here" }) } as unknown as Transport, "@me:x");
+  const page = (from?: string) => homeserver.relations("!room", "$event", "m.thread", { limit: 1, from });
+  expect([await page(), await page("here")]).toEqual([{ chunk: [], next_batch: "here" }, { chunk: [] }]);
 });
 
 test.each(["{}", "[]", "null", '{ "room_id": 7, "content_uri": "https://x/y" }'])(

@@ -84,7 +84,11 @@ function path(parts: TemplateStringsArray, ...values: readonly string[]): string
   return parts.reduce((whole, part, index) => `${whole}${escaped(values[index - 1] ?? "")}${part}`);
 }
 
+/** Ids are shorter. With one that is longer than an address may be the homeserver would seem out of reach. */
+const LONGEST_ID = 1000;
+
 function escaped(id: string): string {
+  if (id.length > LONGEST_ID) return escaped(id.slice(0, LONGEST_ID).toWellFormed());
   // However these are written, they are read as steps along the path. With a blank they are ids that nobody has.
   return encodeURIComponent(id === "." || id === ".." ? `${id} ` : id);
 }
@@ -112,8 +116,12 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
   /** `end` ends the wait for the homeserver's leave alone; the options' signal ends the request too. */
   const request = (method: Method, path: string, options?: RequestOptions, end = options?.signal): Promise<unknown> =>
     allowance.ask(kindOf(method, path), isBackground, () => transport.request(method, path, options), end);
-  const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> =>
-    readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
+  const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> => {
+    const content = readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
+    // A page that names itself as the next one is the last: it would be asked for without an end.
+    const isLast = query?.from !== undefined && content.next_batch === query.from;
+    return isLast ? { ...content, next_batch: undefined } : content;
+  };
   /**
    * What is put in a place twice stands there once, and what is taken from it twice is gone. So it is sent again where only
    * the answer may have been lost, but not after a sleep: another device may have changed the same since.

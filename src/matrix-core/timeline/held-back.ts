@@ -62,17 +62,22 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
     });
   };
 
-  const fetchDue = backgroundWork("fetching what ignored people wrote", closing, async () => {
-    const people = new Set(Object.keys(heldBack.due));
-    if (people.size > 0) await fetchInvitationsOf(context, people).catch(unlessRefused);
-    for (const [person, since] of Object.entries(heldBack.due)) {
-      for (const roomId of await sharedRoomIds(context, person)) {
-        if (closing.aborted) return;
-        await fetchFrom(roomId, person, since).catch(unlessRefused);
-      }
-      const { [person]: _, ...others } = heldBack.due;
-      keep({ ...heldBack, due: others });
-    }
+  const fetchDue = backgroundWork("fetching what ignored people wrote", closing, () => {
+    const due = Object.entries(heldBack.due);
+    const people = new Set(due.map(([person]) => person));
+    return [
+      async () => {
+        if (people.size > 0) await fetchInvitationsOf(context, people).catch(unlessRefused);
+      },
+      ...due.map(([person, since]) => async () => {
+        for (const roomId of await sharedRoomIds(context, person)) {
+          if (closing.aborted) return;
+          await fetchFrom(roomId, person, since).catch(unlessRefused);
+        }
+        const { [person]: _, ...others } = heldBack.due;
+        keep({ ...heldBack, due: others });
+      }),
+    ];
   });
 
   // Whoever was ignored before this device heard of it is missing from all that it has.
