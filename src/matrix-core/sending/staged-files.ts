@@ -5,6 +5,7 @@ import { Logger } from "../../shared/log.ts";
 import { isMissing } from "../../shared/node/is-missing.ts";
 import { syncFolder } from "../../shared/node/sync-folder.ts";
 import { decryptFile, encryptFile, type FileKey } from "../media/attachment-cipher.ts";
+import { withoutPlace } from "../media/without-place.ts";
 
 const log = new Logger("matrix-core/sending/staged-files");
 
@@ -25,7 +26,7 @@ export class StagedFiles {
   }
 
   async put(bytes: Uint8Array, picture?: Uint8Array): Promise<StagedFile> {
-    const { bytes: encrypted, key } = await encryptFile(bytes);
+    const { bytes: encrypted, key } = await encryptFile(withoutPlace(bytes));
     const name = randomUUID();
     await mkdir(this.#folder, { recursive: true });
     try {
