@@ -7,6 +7,10 @@ type Refused = Extract<SendOutcome, { readonly kind: "Refused" }>;
 export const overtakenText = (command: ComposerCommand): string =>
   `/${SLASH_COMMANDS[command].name} was not carried out, since you went on meanwhile.`;
 
+/** What the reader is told of a command that was typed while files waited. */
+export const besideFilesText = (command: ComposerCommand): string =>
+  `/${SLASH_COMMANDS[command].name} can't go with files. Nothing was sent.`;
+
 /** What the reader is told of a command that was not run. */
 export function refusalText(refused: Refused): string {
   const { command } = refused;

@@ -444,6 +444,17 @@ describe("files", () => {
     expect(await text()).toBe("again");
   });
 
+  test("stay with a command that sends none", async () => {
+    const { core, page, text, type, press, tiles, toast } = await openBox();
+    core.answers("sendFiles", { kind: "Refused", command: "Msg" });
+    await pick(page, "a.txt");
+    await tiles.first().waitFor();
+    await type("/msg Jonas I quit");
+    await press("Enter");
+    await toast("/msg can't go with files. Nothing was sent.");
+    expect([await text(), await tiles.count()]).toEqual(["/msg Jonas I quit", 1]);
+  });
+
   test("that can't be read leave the box with those they came with; others that can't be sent stay there", async () => {
     const { core, page, text, type, press, tiles, replyBar, toast } = await openBox();
     await reply(page);

@@ -48,6 +48,11 @@ test.each([
   expect(namedPerson(text, people)).toEqual(person);
 });
 
+test("words about one person are sent to nobody whose name begins like another's", () => {
+  expect(namedPerson("Ann Lee was rude", people, true)).toEqual({ reason: "SeveralPeople", person: "Ann" });
+  expect(namedPerson("Ann was rude", people, true)).toEqual({ userId: "@ann:a.org", rest: "was rude" });
+});
+
 test("emoticons turn into emoji where they stand alone, and never in code", () => {
   const document = documentOfMarkdown("> hi :)\n**:)** a:) `:)`");
   const turned = withEmoticons(document, (text) => (text === ":)" ? "🙂" : undefined));

@@ -10,7 +10,7 @@ import {
 import { PillLinks } from "../../shared/markup/pill-link.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
-import { type ComposerCommand, commandNamed } from "../../shared/slash-commands.ts";
+import { type ComposerCommand, commandNamed, SLASH_COMMANDS } from "../../shared/slash-commands.ts";
 import { writtenText } from "../text/written-message.ts";
 
 /** The command that a text begins with, and the rest of the text. A slash before any other word is plain text. */
@@ -18,6 +18,26 @@ export function commandOf(markdown: string): { readonly command: ComposerCommand
   const [, name, rest] = /^\/([a-z]+)(?:$|\s+)(.*)$/is.exec(markdown.trimStart()) ?? [];
   const command = name === undefined ? undefined : commandNamed(name);
   return command && { command, rest: rest ?? "" };
+}
+
+/**
+ * The words of a text that can only be said in its place, as a file's caption or an edit, and are never carried out. A
+ * command that would do something else is given in their stead: what follows it may be meant for one person.
+ */
+export function wordsOf(markdown: string): EditorDocument | ComposerCommand {
+  const { command, rest } = commandOf(markdown) ?? { rest: markdown };
+  const action = command && SLASH_COMMANDS[command];
+  switch (action?.does) {
+    case undefined:
+    case "SendAsAction":
+      return documentOfMarkdown(markdown);
+    case "SendHidden":
+      return hidden(documentOfMarkdown(rest));
+    case "SendWithGesture":
+      return documentOfMarkdown(`${rest} ${action.gesture}`.trimStart());
+    default:
+      return command as ComposerCommand;
+  }
 }
 
 interface Named {
@@ -37,9 +57,10 @@ const writtenName = (text: string): string =>
 
 /**
  * Whom a command's text names first: by a mention, a Matrix id, or a name as people see it, which may hold blanks. What
- * follows is the rest.
+ * follows is the rest. Of names that begin alike the longest counts, unless `isUnasked`: what follows the shorter one may be
+ * about the other, and nobody asks whether it is to go out.
  */
-export function namedPerson(text: string, people: readonly Named[]): NamedPerson {
+export function namedPerson(text: string, people: readonly Named[], isUnasked = false): NamedPerson {
   const words = text.trimStart().normalize("NFC");
   if (words === "") return { reason: "NoPerson" };
   const link = words.startsWith("[") ? new PillLinks(words).at(0) : undefined;
@@ -63,10 +84,11 @@ export function namedPerson(text: string, people: readonly Named[]): NamedPerson
   const [best] = matches;
   if (!best) return { reason: "NotInRoom", person: plainWords(bare.split(/\s/, 1)[0] ?? bare) };
   const { userId, length, isExact } = best;
-  if (matches.some((other) => other.userId !== userId && other.length === length && other.isExact === isExact)) {
-    // Anybody can take anybody's name.
-    return { reason: "SeveralPeople", person: plainWords(bare.slice(0, length)) };
-  }
+  const isEqual = (other: typeof best): boolean => other.length === length && other.isExact === isExact;
+  const isInDoubt = (other: typeof best): boolean => isEqual(other) || (isUnasked && other.length < length);
+  const other = matches.findLast((one) => one.userId !== userId && isInDoubt(one));
+  // Anybody can take anybody's name.
+  if (other) return { reason: "SeveralPeople", person: plainWords(bare.slice(0, other.length)) };
   return { userId, rest: bare.slice(length).trim() };
 }
 

@@ -37,7 +37,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { Acting } from "../timeline/acting.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
-import { commandOf, hidden, namedPerson, plainWords } from "./commands.ts";
+import { commandOf, hidden, namedPerson, plainWords, wordsOf } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Drafts } from "./drafts.ts";
 import type { TypingNotice } from "./typing-notice.ts";
@@ -98,13 +98,15 @@ export class Composer implements CoreComposer {
   async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<FilesOutcome> {
     const { outbox, uploadLimit, view, withEmoji } = this.#parts;
     this.#parts.typingNotice.end();
+    const said = wordsOf(caption);
+    if (typeof said === "string") return { kind: "Refused", command: said };
     const limit = (await uploadLimit.get()) ?? Number.POSITIVE_INFINITY;
     const oversized = files.flatMap(({ bytes }, index): OversizedFile[] =>
       bytes.length > limit ? [{ index, size: bytes.length }] : [],
     );
     if (oversized.length > 0) return { kind: "TooLarge", limit, oversized };
 
-    const words = await withEmoji(documentOfMarkdown(caption));
+    const words = await withEmoji(said);
     const place = this.#place(reply);
     const staged: { readonly file: StagedFile; readonly content: Content }[] = [];
     let failure: unknown;
@@ -156,7 +158,10 @@ export class Composer implements CoreComposer {
   async edit(itemId: ItemId, markdown: string): Promise<void> {
     const { timeline, acting, outbox, withEmoji } = this.#parts;
     const before = documentOfMarkdown(await timeline.editTextOf(itemId));
-    const document = await withEmoji(documentOfMarkdown(markdown), before);
+    const said = wordsOf(markdown);
+    if (typeof said === "string")
+      throw new CoreError({ kind: "NotAllowed", message: "an edit carries out no command" });
+    const document = await withEmoji(said, before);
     const refused = timeline.refused(itemId);
     if (!refused) return acting.edit(timeline.stored(itemId), document);
     const { transactionId, content } = refused;
@@ -276,7 +281,7 @@ export class Composer implements CoreComposer {
   async #message(rest: string, refused: (refusal: CommandRefusal) => SendOutcome): Promise<SendOutcome> {
     // Whoever is mentioned is known without a look at all the others.
     const mentioned = namedPerson(rest, []);
-    const person = "userId" in mentioned ? mentioned : namedPerson(rest, await this.#people(["join", "invite"]));
+    const person = "userId" in mentioned ? mentioned : namedPerson(rest, await this.#people(["join", "invite"]), true);
     if ("reason" in person) return refused(person);
     if (person.rest === "") return refused({ reason: "NeedsText" });
     return { kind: "Messaged", roomId: await this.#parts.sendToPerson(person.userId, documentOfMarkdown(person.rest)) };

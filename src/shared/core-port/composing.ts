@@ -52,6 +52,8 @@ export interface OversizedFile {
 
 export type FilesOutcome =
   | { readonly kind: "Sent" }
+  /** Nothing was sent: the text with them is a command that sends no files. */
+  | { readonly kind: "Refused"; readonly command: ComposerCommand }
   /** Nothing was sent. The limit is in bytes. */
   | { readonly kind: "TooLarge"; readonly limit: number; readonly oversized: readonly OversizedFile[] }
   /** The files before this place were sent. */

@@ -8,6 +8,7 @@ import type { FilesOutcome } from "../../../shared/core-port/composing.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
 import { withoutTurns } from "../../../shared/without-turns.ts";
+import { besideFilesText } from "../command-words.ts";
 import type { TakenReply } from "../use-reply.ts";
 import { type FileReaders, readFile } from "./file-reading.ts";
 import { fileRefusalText, refusalsOfOversized } from "./file-refusals.ts";
@@ -102,6 +103,10 @@ export function useFileSending(
     try {
       const files = await Promise.all(sent.map(({ file }) => file));
       const outcome = await core.sendFiles(key, files, markdown, reply?.to);
+      if (outcome.kind === "Refused") {
+        reply?.giveBack();
+        return fail(besideFilesText(outcome.command));
+      }
       const { gone, refusals } = resultOf(outcome, sent);
       for (const { id } of gone) staged.remove(key, id);
       if (outcome.kind !== "Sent") staged.refuse(key, refusals);
@@ -132,7 +137,10 @@ interface SendingResult {
 }
 
 /** What an outcome means for the tiles that were sent. */
-export function resultOf(outcome: FilesOutcome, sent: readonly StagedTile[]): SendingResult {
+export function resultOf(
+  outcome: Exclude<FilesOutcome, { kind: "Refused" }>,
+  sent: readonly StagedTile[],
+): SendingResult {
   switch (outcome.kind) {
     case "Sent":
       return { gone: sent, refusals: new Map() };
