@@ -103,6 +103,12 @@ test.each<[string, JoinedRoomSync, Partial<SyncAnswer>, object]>([
     { displayName: "Ada", isDm: true, isGroupDm: false, partnerId: ADA },
   ],
   [
+    "by whoever is in the conversation, though the reader's list names somebody else",
+    { summary: counts(2, BEN), state: { events: [member(KIM), member(BEN, "Ben")] } },
+    direct(ADA),
+    { displayName: "Ben", isDm: true, partnerId: BEN },
+  ],
+  [
     "by a partner who has left",
     {
       summary: counts(1, ADA),

@@ -169,7 +169,9 @@ function peopleOf(
   const others = known.map(({ userId, event }) => memberFace(userId, event));
   const count = Math.max(members.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.size);
   const isGroup = isDirect && (direct.length > 1 || count > 1);
-  const partnerId = direct[0] ?? others[0]?.userId;
+  // Whoever is there reads what is written. The homeserver keeps the list of conversations, and could name anybody in it.
+  const named = direct.find((id) => others.length === 0 || others.some((person) => person.userId === id));
+  const partnerId = named ?? others[0]?.userId;
   const partner =
     others.find((person) => person.userId === partnerId) ??
     (partnerId === undefined ? others[0] : personOf(room.number, partnerId, rooms));
