@@ -225,6 +225,43 @@ test("finishes an invitation that was begun right before the sign-out", async ()
   expect(Object.keys(rooms.invite).sort()).toEqual([space, staff].sort());
 });
 
+test("whom the reader ignored and what they read while the homeserver asked to wait holds after the next start", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const room = await ben.createRoom({ open: true });
+  await ada.join(room);
+  const { app, session } = await signIn();
+  await syncOf(session).reach("Running");
+  await ben.call("PUT", `/rooms/${encodeURIComponent(room)}/send/m.room.message/1`, {
+    msgtype: "m.text",
+    body: "hello",
+  });
+  const chat = await followRoom(session, room);
+  await chat.reach((rows) => rows.at(-1)?.body === "hello");
+  const limited = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 20_000 } };
+  proxy.intercept((method) => (method === "GET" ? undefined : limited));
+  chat.seen();
+  session.ignore("@eve:talvero.test").catch(() => undefined);
+  await until(
+    () => proxy.requests.filter((one) => /receipt|ignored/.test(one) && !one.startsWith("GET")).length,
+    (count) => count >= 2,
+  );
+  await session.close();
+  await app.close();
+  proxy.intercept(undefined);
+  await (await folder.open()).restore();
+  const onPhone = async () => {
+    const filter = JSON.stringify({ room: { rooms: [room] } });
+    const { account_data, rooms } = await ada.call<{
+      account_data: { events: { type: string; content: object }[] };
+      rooms: { join: Record<string, { unread_notifications: object }> };
+    }>("GET", `/sync?filter=${encodeURIComponent(filter)}&timeout=${Math.floor(performance.now()) % 1000}`);
+    const ignored = account_data.events.find(({ type }) => type === "m.ignored_user_list");
+    return [rooms.join[room]?.unread_notifications, ignored?.content];
+  };
+  const told = [{ notification_count: 0 }, { ignored_users: { "@eve:talvero.test": {} } }];
+  await expect.poll(onPhone, { timeout: 10_000 }).toMatchObject(told);
+});
+
 test("waits as the homeserver asks and recovers from its failures", async () => {
   const { session } = await signIn();
   const sync = syncOf(session);

@@ -252,7 +252,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
       transport.request("PUT", path`/rooms/${roomId}/typing/${userId}`, {
         body: typing ? { typing, timeout } : { typing },
       }),
-    receipt: (roomId: string, eventId: string, thread: string) =>
+    receipt: (roomId: string, eventId: string, thread?: string) =>
       transport.request("POST", path`/rooms/${roomId}/receipt/m.read/${eventId}`, { body: { thread_id: thread } }),
     readMarkers: (roomId: string, markers: { "m.fully_read": string; "m.read"?: string }) =>
       post(path`/rooms/${roomId}/read_markers`, markers),

@@ -200,7 +200,7 @@ export function startReading(context: SessionContext) {
       takeReceipt(context, roomId, newest, "");
       takeOwnAccountData(context, FULLY_READ, { event_id: newest }, roomId);
       const markers = { [FULLY_READ]: newest, "m.read": newest };
-      await tell(roomId, () => context.homeserver.readMarkers(roomId, markers));
+      await tell(roomId, () => context.homeserver.readMarkers(roomId, markers), { roomId, eventId: newest });
       return true;
     },
   };
@@ -274,6 +274,11 @@ class ReadTracker {
     if (seen === undefined || seen === this.#sent) return;
     this.#sent = seen;
     const thread = this.#threadRootId ?? "main";
-    await this.#tell(`${this.#roomId} ${thread}`, () => this.#context.homeserver.receipt(this.#roomId, seen, thread));
+    const read = { roomId: this.#roomId, eventId: seen, thread };
+    await this.#tell(
+      `${this.#roomId} ${thread}`,
+      () => this.#context.homeserver.receipt(this.#roomId, seen, thread),
+      read,
+    );
   }
 }
