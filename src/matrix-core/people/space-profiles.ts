@@ -21,6 +21,8 @@ interface Change {
   readonly spaceId: string;
   readonly roomIds: readonly string[];
   readonly change: Content;
+  /** By which event the space showed them before. Earlier versions didn't note that. */
+  readonly before?: string;
 }
 
 /** The reader's name and picture in the rooms of one space, which may be others than everywhere else. */
@@ -38,13 +40,20 @@ export function spaceProfileOperations(
   };
   /** The reader as the space itself shows them. */
   const faceIn = (spaceId: string): PersonFace => profileFace(userId, rooms.memberIn(spaceId, userId)?.event.content);
+  /** Whether another name or picture was chosen for the space since, on whichever device. */
+  const isOutdated = ({ spaceId, change, before }: Change): boolean => {
+    const event = rooms.memberIn(spaceId, userId)?.event;
+    const isWritten = Object.entries(change).every(([field, value]) => event?.content[field] === value);
+    return before !== undefined && event?.event_id !== before && !isWritten;
+  };
   /** What this run has written, by errand and room: the reader may have chosen another name there since. */
   const written = new Set<string>();
   /** One room after another, which takes a large space minutes. Gives those that did not take it. */
-  const errands = openErrands(context, "space-profiles", async ({ roomIds, change }: Change, errand) => {
+  const errands = openErrands(context, "space-profiles", async (asked: Change, errand) => {
+    const { roomIds, change } = asked;
     const refused: string[] = [];
     // Where none took it the reader was told so.
-    if (errand.isLeft) return refused;
+    if (errand.isLeft || (errand.isBrokenOff && isOutdated(asked))) return refused;
     let later: unknown;
     for (const [index, roomId] of roomIds.entries()) {
       const place = `${errand.id} ${roomId}`;
@@ -102,7 +111,8 @@ export function spaceProfileOperations(
       const roomIds = [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)];
       // Not waited for: an end of the app in between would lose both.
       void errands.drop((earlier) => earlier.spaceId === spaceId);
-      return errands.run({ spaceId, roomIds, change });
+      const before = rooms.memberIn(spaceId, userId)?.event.event_id;
+      return errands.run(present({ spaceId, roomIds, change, before }));
     },
   };
 }

@@ -509,6 +509,39 @@ test("whoever accepts the invitation to a channel comes to its space too", async
   expect(guest.list("invitations").names()).toEqual([]);
 });
 
+test("a conversation that the app's end broke off is not made again once it was left on another device", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const held = failFirst(proxy, /PUT .*m\.room\.power_levels/, "Held");
+  reader.openDirectMessage(ada.userId).catch(() => undefined);
+  await held;
+  await reader.close();
+  const { joined_rooms } = await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
+  await kim.leave(joined_rooms[0] ?? "");
+  await nextRun(run);
+  expect([await joined(kim), await invitedTo(ada)]).toEqual([0, []]);
+});
+
+test("what is left of a revocation or a new name gives way to what was done since on another device", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const space = await reader.createSpace("Club", "");
+  await reader.invite(space, ada.userId);
+  const nameIn = `/rooms/${encodeURIComponent(space)}/state/m.room.member/${kim.userId}`;
+  proxy.intercept((method, path) => (method === "GET" || path.endsWith("/sync") ? undefined : "Held"));
+  reader.revokeInvitation(space, ada.userId).catch(() => undefined);
+  reader.setSpaceProfile(space, "Queen", { kind: "Keep" }).catch(() => undefined);
+  await vi.waitFor(() => expect(proxy.requests.filter((one) => /PUT .*member|kick$/.test(one))).toHaveLength(2));
+  await reader.close();
+  proxy.intercept(undefined);
+  await kim.call("POST", `/rooms/${encodeURIComponent(space)}/kick`, { user_id: ada.userId });
+  await kim.invite(space, ada);
+  await kim.call("PUT", nameIn, { membership: "join", displayname: "King" });
+  await nextRun(run);
+  expect(await invitedTo(ada)).toEqual([space]);
+  expect(await kim.call("GET", nameIn)).toMatchObject({ displayname: "King" });
+});
+
 test("whoever is in a channel already can be invited to its space", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const reader = await syncedReader(kim);

@@ -35,6 +35,8 @@ interface Revocation {
   readonly roomId: string;
   readonly userId: string;
   readonly reason?: string;
+  /** By which event they were invited. Earlier versions didn't note that. */
+  readonly invitation?: string;
 }
 
 export function invitingOperations(
@@ -111,10 +113,16 @@ export function invitingOperations(
     return places.filter((id, index) => id === roomId || memberships[index] === "invite");
   };
   const revocations = openErrands(context, "revocations", async (revocation: Revocation, errand) => {
-    const { roomId, userId, reason } = revocation;
+    const { roomId, userId, reason, invitation } = revocation;
     // The same request would put them out again.
     if (rooms.memberIn(roomId, userId)?.membership === "join") {
       throw new CoreError({ kind: "NotAllowed", message: "they have joined with it already" });
+    }
+    if (errand.isBrokenOff) {
+      await context.loadMembers(roomId);
+      const now = rooms.memberIn(roomId, userId);
+      // Somebody has invited them again since.
+      if (now?.membership === "invite" && invitation !== undefined && now.event.event_id !== invitation) return;
     }
     const isInvited = async (id: string): Promise<boolean> => (await toldMembership(errand, id, userId)) === "invite";
     // One that is on its way yet would come after this.
@@ -202,7 +210,7 @@ export function invitingOperations(
       await invitations.invite({ roomId, userId });
     },
     revokeInvitation: (roomId: string, userId: string, reason?: string): Promise<void> =>
-      revocations.run(present({ roomId, userId, reason })),
+      revocations.run(present({ roomId, userId, reason, invitation: rooms.memberIn(roomId, userId)?.event.event_id })),
 
     /** The first channel of the space to which the reader may invite, one that is open to its members before others. */
     async landingChannel(spaceId: string): Promise<string | undefined> {

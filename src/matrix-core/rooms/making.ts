@@ -108,6 +108,8 @@ export function openMaking(
     // The homeserver may be at it yet.
     if (errand.isBrokenOff || errand.isAgain) await arrivals.until(isThere, LOST_LIMIT_MS);
     if (errand.isLeft && !(await cameAbout(errand, book, isThere))) return undefined;
+    // It stood, and the reader has left it since on another device.
+    if (errand.isBrokenOff && errand.isBegun && !isThere()) throw unknownHere("room");
     const roomId = madeFor(errand) ?? (await create());
     answered.set(errand.id, roomId);
     errand.begin();
