@@ -2,7 +2,7 @@ import type { Device } from "matrix-js-sdk/lib/models/device.js";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
-import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
+import { whereRefused } from "../session/homeserver-error.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
@@ -84,7 +84,7 @@ export async function readBackup(homeserver: Homeserver): Promise<ServerBackup> 
       present({ isOffered: true, version: text(version), count: number(count), about: record(auth_data) ?? {} }),
     )
     .catch(whereRefused(["NotFound"], () => ({ isOffered: true, about: {} })))
-    .catch(whereNotOffered(() => ({ isOffered: false, about: {} })));
+    .catch(whereRefused(["NotOffered", "Forbidden"], () => ({ isOffered: false, about: {} })));
 }
 
 /** Keeps what turned out of the homeserver's newest key backup. */

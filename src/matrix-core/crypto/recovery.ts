@@ -1,7 +1,7 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
-import { whereNotOffered } from "../session/homeserver-error.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
@@ -78,7 +78,7 @@ export function recoveryOperations(
     }
   };
 
-  /** For a homeserver that keeps no identities. */
+  /** For a homeserver that keeps no identities, or none of this reader's. */
   const recoverBackupOnly = async ({ backup }: IdentityFacts): Promise<string> => {
     if (backup !== "NotOffered") return newRecovery(await link.crypto(), holder, context);
     await watch.check();
@@ -94,12 +94,13 @@ export function recoveryOperations(
       if (!facts.isVerified) await crypto.crossSignDevice(deviceId);
       return newRecovery(crypto, holder, context);
     }
-    const recoveryKey = await makeFirstIdentity().catch(
-      whereNotOffered(() => {
-        keepValue(own, NO_IDENTITIES, true);
-        return recoverBackupOnly(facts);
-      }),
-    );
+    const recoveryKey = await makeFirstIdentity().catch(async (error: unknown) => {
+      const isRefused = error instanceof HomeserverError && ["NotOffered", "Forbidden"].includes(error.kind);
+      // It may have taken the identity, and refused what comes after that.
+      if (!isRefused || (await watch.check()).hasIdentity) throw error;
+      keepValue(own, NO_IDENTITIES, true);
+      return recoverBackupOnly(facts);
+    });
     if (recoveryKey !== undefined) return recoveryKey;
     // The reset asks the reader for what the homeserver wants, so the recovery step offers it from now on.
     keepValue(own, WANTS_APPROVAL, true);

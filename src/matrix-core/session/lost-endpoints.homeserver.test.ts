@@ -13,6 +13,8 @@ import type { CoreSession } from "../interface.ts";
 interface Row {
   /** What the homeserver lacks, by "METHOD /path". */
   readonly lost: RegExp;
+  /** What it says there. */
+  readonly refusal?: typeof UNKNOWN;
   /** What works all the same. */
   readonly does: (reader: Reader) => Promise<void>;
 }
@@ -27,16 +29,17 @@ interface Reader {
 }
 
 const UNKNOWN = { status: 404, body: { errcode: "M_UNRECOGNIZED", error: "Unrecognized request" } };
+const FORBIDDEN = { status: 403, body: { errcode: "M_FORBIDDEN", error: "Not for you" } };
 const OLDER_MEDIA = /\/media\/v3(?=\/(download|thumbnail|config))/;
 const path = (roomId: string): string => `/rooms/${encodeURIComponent(roomId)}`;
 
-async function readerWithout(lost: RegExp): Promise<Reader> {
+async function readerWithout({ lost, refusal = UNKNOWN }: Row): Promise<Reader> {
   const [proxy, ada] = await Promise.all([
     openHomeserverProxy(inject("homeserver")),
     newAccount(inject("homeserver"), "ada"),
   ]);
   proxy.intercept((method, path) => {
-    if (lost.test(`${method} ${path}`)) return UNKNOWN;
+    if (lost.test(`${method} ${path}`)) return refusal;
     // The homeserver of the tests keeps its files from people without a sign-in; an older one gives them here.
     return OLDER_MEDIA.test(path) ? { path: path.replace(OLDER_MEDIA, "/client/v1/media") } : undefined;
   });
@@ -119,6 +122,8 @@ const ofChannel = (does: (reader: Reader, channel: string) => Promise<void>) => 
 test.each<[string, Row]>([
   ["a key backup", { lost: /\/room_keys\//, does: recovers }],
   ["identities", { lost: /\/device_signing\/upload/, does: recovers }],
+  ["leave for a key backup", { lost: /\/room_keys\//, refusal: FORBIDDEN, does: recovers }],
+  ["leave for an identity", { lost: /\/device_signing\/upload/, refusal: FORBIDDEN, does: recovers }],
   ["media for signed-in people alone", { lost: /\/client\/v1\/media\//, does: showsPicture }],
   ["small pictures", { lost: /\/thumbnail\//, does: showsPicture }],
   ["relations", { lost: /\/relations\//, does: opensThread }],
@@ -191,8 +196,8 @@ test.each<[string, Row]>([
       }),
     },
   ],
-])("without %s", async (_, { lost, does }) => {
-  const reader = await readerWithout(lost);
-  await does(reader);
-  await expect.poll(() => reader.proxy.requests.filter((request) => lost.test(request))).not.toEqual([]);
+])("without %s", async (_, row) => {
+  const reader = await readerWithout(row);
+  await row.does(reader);
+  await expect.poll(() => reader.proxy.requests.filter((request) => row.lost.test(request))).not.toEqual([]);
 });

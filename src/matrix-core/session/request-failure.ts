@@ -45,7 +45,7 @@ function kindOf(code: string | undefined, status: number, hasReason: boolean): R
 
 /** Older homeservers, and what stands before them, say in several ways that nobody answers at an address. */
 function isUnknownEndpoint(code: string | undefined, status: number): boolean {
-  return code === "M_UNRECOGNIZED" || (code === undefined && (status === 404 || status === 405));
+  return code === "M_UNRECOGNIZED" || (code === undefined && [404, 405, 501].includes(status));
 }
 
 /** The header says it in seconds, or names the time. */
