@@ -1,6 +1,7 @@
-import { expect, inject, test } from "vitest";
+import { expect, inject, onTestFinished, test } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import { latest, syncedReader } from "../../testing/plain-reader.ts";
 import { uniqueName, until } from "../../testing/plain-session.ts";
@@ -98,6 +99,26 @@ test("a space grows channels and categories, which its members join and a modera
     (names) => !names.includes("go"),
   );
   expect(staff).not.toBe(general);
+});
+
+test.each([
+  ["can make newer ones", { "6": "stable", "9": "stable" }],
+  ["has no others", { "6": "stable" }],
+])("a space's members come to its channels where the homeserver makes old rooms and %s", async (_, available) => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const kim = await newAccount(proxy.address, "kim");
+  const owner = await syncedReader(kim);
+  const versions = { default: "6", available };
+  proxy.intercept((_method, path) =>
+    path.endsWith("/capabilities")
+      ? { status: 200, body: { capabilities: { "m.room_versions": versions } } }
+      : undefined,
+  );
+  const channel = await owner.createChannel(await owner.createSpace("Club", ""), "general", "SpaceMembers");
+  const state = (type: string) => kim.call("GET", `/rooms/${encodeURIComponent(channel)}/state/${type}`);
+  if ("9" in available) expect(await state("m.room.create")).toMatchObject({ room_version: "9" });
+  else expect(await state("m.room.join_rules")).toEqual({ join_rule: "public" });
 });
 
 test("whoever leads a space leads the channels in it, its maker too, who stands above all levels", async () => {
