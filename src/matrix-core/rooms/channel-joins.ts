@@ -70,18 +70,21 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
   /** A large space takes minutes, where the homeserver lets nobody join many rooms at once. */
   const run = backgroundWork("joining the channels of a space", AbortSignal.any([closing, end.signal]), async () => {
     const wanted = suggested();
+    /** Spaces of which the homeserver may tell more later. */
+    const untold = new Set<string>();
     for (const spaceId of new Set(wanted.map((channel) => channel.spaceId))) {
       try {
         await directory.load(spaceId);
       } catch (error) {
         log.debug("a space's channels could not be read", { spaceId, error });
         if (isOffline(error)) throw error;
+        if (error instanceof HomeserverError && error.mayPass) untold.add(spaceId);
       }
     }
     for (const { spaceId, roomId, via } of wanted) {
       if (end.signal.aborted) return;
       // The reader may have left the space by now.
-      if (!isSuggested(roomId)) continue;
+      if (!isSuggested(roomId) || untold.has(spaceId)) continue;
       if (!isIn(roomId)) {
         const own = new AbortController();
         joining = { roomId, end: own };

@@ -275,6 +275,30 @@ test("a space's own channels are joined by themselves, and nothing that its read
   await until(tree, (now) => now?.rooms.some(({ roomId }) => roomId === next) ?? false);
 });
 
+test.each([
+  ["fails at first to describe it", "rooms"],
+  ["describes no spaces", "joinable"],
+] as const)("a newcomer finds a space's channels though the homeserver %s", async (fault, place) => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [owner, guest] = await Promise.all([
+    syncedReader(await person("kim")),
+    syncedReader(await newAccount(proxy.address)),
+  ]);
+  guest.keepChannelsJoined();
+  const space = await owner.createSpace("Club", "");
+  const general = await owner.createChannel(space, "general", "SpaceMembers");
+  const asked = () => proxy.requests.filter((request) => request.endsWith("/hierarchy")).length;
+  proxy.intercept((_method, path) => {
+    if (!path.endsWith("/hierarchy")) return undefined;
+    if (fault === "describes no spaces") return { status: 404, body: { errcode: "M_UNRECOGNIZED" } };
+    return asked() < 3 ? { status: 504, body: "<html>" } : undefined;
+  });
+  await guest.joinRoom(await owner.inviteLink(space));
+  const tree = latest<SpaceTree>((take) => guest.followSpace(space, take));
+  await until(tree, (now) => now?.[place][0]?.roomId === general);
+});
+
 test("an invitation that is withdrawn before the reader declines it counts as declined", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const room = await ada.createRoom({ name: "Club", invite: [kim] });

@@ -1,8 +1,11 @@
 import type { JoinableRoom, SpaceCategory, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
+import { pause } from "../pause.ts";
 import type { HierarchyRoom } from "../session/answers.ts";
+import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { waitAfter } from "../session/wait-after.ts";
 import { givenName } from "../text/given-name.ts";
 import { followValue, listedRooms, roomsOfSpace, spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -17,6 +20,8 @@ const log = new Logger("matrix-core/rooms/space-tree");
 const JOINABLE = "rooms/joinable";
 const PAGE = 200;
 const MOST_PAGES = 5;
+/** A large space takes a homeserver long the first time, and what stands before it may not wait so long. */
+const TRIES = 5;
 
 /** What a space lists beyond the rooms that the reader is in. Only the homeserver knows it. */
 export interface SpaceDirectory {
@@ -28,7 +33,10 @@ export interface SpaceDirectory {
   load(spaceId: string): Promise<readonly HierarchyRoom[]>;
 }
 
-export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext, book: RoomBook): SpaceDirectory {
+export function openSpaceDirectory(
+  { homeserver, rooms: store, closing }: SessionContext,
+  book: RoomBook,
+): SpaceDirectory {
   const joinable = new Map(store.kept<readonly (readonly [string, string])[]>(JOINABLE));
   const forMembers = new Set<string>();
   const isForMembers = (room: HierarchyRoom): boolean => {
@@ -39,6 +47,24 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
   };
   const mayJoin = (room: HierarchyRoom): boolean =>
     room.join_rule === "public" || book.entries.get(room.room_id)?.membership === "invite" || isForMembers(room);
+  /** Where the homeserver describes no spaces, only the ids are known of what this one lists, and joining tells the rest. */
+  const listedBy = (spaceId: string): { rooms: readonly HierarchyRoom[]; next_batch?: string } => ({
+    rooms: (book.entries.get(spaceId)?.children ?? []).map(({ roomId }) => {
+      return { room_id: roomId, join_rule: "public", num_joined_members: 0, children_state: [] };
+    }),
+  });
+  const pageOf = async (spaceId: string, from: string | undefined) => {
+    for (let failures = 1; ; failures += 1) {
+      try {
+        return await homeserver
+          .hierarchy(spaceId, { from, limit: PAGE })
+          .catch(whereNotOffered(() => listedBy(spaceId)));
+      } catch (error) {
+        if (!(error instanceof HomeserverError) || error.kind !== "Server" || failures === TRIES) throw error;
+        await pause(waitAfter(error, failures), closing);
+      }
+    }
+  };
   return {
     joinable,
     forMembers,
@@ -46,7 +72,7 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
       const rooms: HierarchyRoom[] = [];
       let from: string | undefined;
       for (let page = 0; page < MOST_PAGES; page++) {
-        const answer = await homeserver.hierarchy(spaceId, { from, limit: PAGE });
+        const answer = await pageOf(spaceId, from);
         rooms.push(...answer.rooms);
         from = answer.next_batch;
         if (from === undefined) break;
