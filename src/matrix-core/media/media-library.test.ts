@@ -17,6 +17,7 @@ import { encryptFile } from "./attachment-cipher.ts";
 import { MediaLibrary } from "./media-library.ts";
 
 const ADDRESS = "mxc://x/file";
+const JSON_TYPE = { "content-type": "application/json" };
 
 let folder: string;
 beforeEach(() => {
@@ -124,7 +125,8 @@ test.each<[string, () => Promise<Uint8Array> | Uint8Array, string]>([
 ])("draws what is a picture by its bytes, within limits: %s", async (_, make, expected) => {
   const file = await make();
   const server = createServer((question, answer) => {
-    if (question.url?.includes("/thumbnail/")) return answer.writeHead(400).end("{}");
+    if (question.url?.includes("/thumbnail/"))
+      return answer.writeHead(404, JSON_TYPE).end('{ "errcode": "M_NOT_FOUND" }');
     // Without its length beforehand.
     for (let start = 0; start < file.length; start += 1_000_000) answer.write(file.subarray(start, start + 1_000_000));
     answer.end();

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { CoreError } from "../../shared/core-error.ts";
 import { atOnce } from "../at-once.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { decryptFile } from "./attachment-cipher.ts";
 import { LARGE, madeSmall, resized, shrunk } from "./fitted-picture.ts";
@@ -126,8 +126,8 @@ export class MediaLibrary {
         most: SMALL_BYTES,
       });
     } catch (error) {
-      if (error instanceof HomeserverError && !error.mayPass && error.kind !== "NotFound") return undefined;
-      throw error;
+      // Some homeservers say of a small picture that they didn't make what they say of a file that is gone.
+      return whereRefusedForGood(() => undefined)(error);
     }
   }
 }

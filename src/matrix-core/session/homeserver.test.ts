@@ -80,6 +80,7 @@ test.each<[what: string, outcome: string, ask: (homeserver: Homeserver) => Promi
   ["a new room", "Taken", (homeserver) => homeserver.createRoom({})],
   ["a new name", "Taken", (homeserver) => homeserver.setProfileField("displayname", "Kim")],
   ["a new picture", "Taken", async (homeserver) => uploadAvatar(homeserver, await colourPicture(8, 8, "#c0ffee"))],
+  ["a picture to show", "Taken", (homeserver) => homeserver.mediaFile("mxc://x/y", {})],
   ["a deletion", "Taken", (homeserver) => homeserver.redact("!room", "$event", "1")],
   ["what is changed next", "Taken", (homeserver) => homeserver.stateContent("!room", "m.room.power_levels", "")],
   [
@@ -95,7 +96,10 @@ test.each<[what: string, outcome: string, ask: (homeserver: Homeserver) => Promi
     isBusy = false;
     throw new HomeserverError({ kind: "RateLimited", message: "slowly!", retryAfterMs: 1 });
   };
-  const homeserver = homeserverOver({ request: answer, upload: answer } as unknown as Transport, "@me:x");
+  const homeserver = homeserverOver(
+    { request: answer, upload: answer, download: answer } as unknown as Transport,
+    "@me:x",
+  );
   const asking = ask(homeserver).then(
     () => "Taken",
     (error: HomeserverError) => error.kind,

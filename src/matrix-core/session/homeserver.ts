@@ -149,6 +149,10 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     };
     return hasOlderMedia ? askOlder() : ask(MEDIA).catch(whereNotOffered(askOlder));
   };
+  const download = (path: string, options: DownloadOptions): Promise<Uint8Array> =>
+    media((prefix) =>
+      allowance.ask("download", isBackground, () => transport.download(path, { ...options, prefix }), options.signal),
+    );
 
   return {
     upload: (bytes: Uint8Array, options: UploadOptions): Promise<string> =>
@@ -288,13 +292,12 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
 
     // Media; `address` is what follows "mxc://"
     mediaConfig: () => media((prefix) => get("/config", {}, { prefix })),
-    mediaFile: (address: string, options: DownloadOptions) =>
-      media((prefix) => transport.download(`/download/${mediaPath(address)}`, { ...options, prefix })),
+    mediaFile: (address: string, options: DownloadOptions) => download(`/download/${mediaPath(address)}`, options),
     mediaThumbnail: (
       address: string,
       size: { width: number; height: number; method: "crop" | "scale" },
       options: DownloadOptions,
-    ) => media((prefix) => transport.download(`/thumbnail/${mediaPath(address)}`, { ...options, query: size, prefix })),
+    ) => download(`/thumbnail/${mediaPath(address)}`, { ...options, query: size }),
     linkPreview: (url: string, time: number) => media((prefix) => get("/preview_url", { url, ts: time }, { prefix })),
 
     // The account and its devices
