@@ -338,19 +338,29 @@ test("a message whose encryption waits for the homeserver says so, and can be ta
   expect(outbox.get(two)).toMatchObject({ state: "Sent", failure: undefined });
 });
 
-test("a file that the homeserver refuses for its size says which one it takes", async () => {
-  Object.assign(room.context.homeserver, { mediaConfig: async () => ({ "m.upload.size": 1024 }) });
-  const outbox = outboxOver(takenTo([]), {
-    upload: async () => {
-      throw new HomeserverError({ kind: "Refused", code: "M_TOO_LARGE", status: 413, message: "too large" });
-    },
-  });
-  const [id = ""] = outbox.add(await sharing(outbox, "boat.mp4"));
-  await vi.waitFor(async () => {
-    await settle();
-    expect(outbox.get(id)).toMatchObject({ state: "Failed", failure: { kind: "FileTooLarge", limit: 1024 } });
-  });
-});
+test.each([
+  ["M_TOO_LARGE", 413, 2048, { kind: "FileTooLarge", message: "no", limit: 1024 }],
+  // A server before it takes less than the homeserver says.
+  [undefined, 413, 512, { kind: "FileTooLarge", message: "no" }],
+  ["M_FORBIDDEN", 403, 512, { kind: "Refused", message: "no" }],
+])(
+  "a file that is refused with %s and %i, of %i bytes, says why as far as that is true",
+  async (code, status, size, failure) => {
+    Object.assign(room.context.homeserver, { mediaConfig: async () => ({ "m.upload.size": 1024 }) });
+    const outbox = outboxOver(takenTo([]), {
+      upload: async () => {
+        throw new HomeserverError({ kind: "Refused", status, message: "no", ...(code && { code }) });
+      },
+    });
+    const message = await sharing(outbox, "boat.mp4");
+    const [id = ""] = outbox.add({ ...message, content: { ...message.content, info: { size } } });
+    await vi.waitFor(async () => {
+      await settle();
+      expect(outbox.get(id)).toMatchObject({ state: "Failed" });
+    });
+    expect(outbox.get(id)?.failure).toEqual(failure);
+  },
+);
 
 test("a film goes over a bad line once, though the picture that goes with it is lost on its way", async () => {
   const picture = await sharp({ create: { width: 8, height: 6, channels: 3, background: "#c0ffee" } })

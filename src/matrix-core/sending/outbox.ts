@@ -3,7 +3,7 @@ import { reasonOf } from "../../shared/core-error.ts";
 import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
-import { type Content, number } from "../matrix-event.ts";
+import { type Content, number, record } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -384,8 +384,10 @@ export class Outbox {
       const failure = isOut ? ({ kind: "NotAllowed", message: reasonOf(error) } as const) : failureOf(error, step);
       const config = failure.kind === "FileTooLarge" ? homeserver.mediaConfig().catch(() => undefined) : undefined;
       const limit = number((await config)?.["m.upload.size"]);
+      // Something before the homeserver may take less than it does.
+      const isOver = (number(record(message.content.info)?.size) ?? Number.POSITIVE_INFINITY) > (limit ?? 0);
       const now = this.#messages.get(transactionId);
-      if (now) this.#set(now, { state: "Failed", failure: { ...failure, ...(limit && { limit }) } });
+      if (now) this.#set(now, { state: "Failed", failure: { ...failure, ...(limit && isOver && { limit }) } });
       return undefined;
     }
   }

@@ -42,5 +42,6 @@ export function failureOf(error: unknown, step: SendStep): SendFailure {
   if (error.kind === "OtherServer") return { kind: "OtherServer", message };
   if (code === "M_TOO_LARGE" || status === 413) return { kind: step === "File" ? "FileTooLarge" : "TooLong", message };
   if (code === undefined) return { kind: "Blocked", message };
-  return { kind: code === "M_FORBIDDEN" ? "NotAllowed" : "Refused", message };
+  // Who may upload nothing may write all the same.
+  return { kind: code === "M_FORBIDDEN" && step !== "File" ? "NotAllowed" : "Refused", message };
 }
