@@ -103,17 +103,22 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
       answeredAt = uptime();
       setState("Running");
       tellSynced();
-      return pace.answered(isTooSoon);
+      return pace.answered(isTooSoon, isWhole);
     } catch (error) {
       if (error instanceof HomeserverError && error.status === 400 && place.forget()) {
         log.warn("the homeserver takes the position of the sync no more", { error });
-        pace.madeAnew();
-      } else if (cut.aborted) pace.networkChanged();
+        return pace.refused();
+      }
+      if (cut.aborted) pace.networkChanged();
       else if (endsAt === "Return" && sign?.aborted) pace.madeAnew();
-      else throw error;
+      else if (!isCutOff(error, performance.now() - began, holdMs)) throw error;
       return 0;
     }
   };
+
+  /** Whether a proxy's patience ended before the homeserver's, with which the next request reckons. */
+  const isCutOff = (error: unknown, afterMs: number, holdMs: number): boolean =>
+    error instanceof HomeserverError && error.status === 504 && afterMs < holdMs && pace.cutOff(afterMs);
 
   /** Tells of a failure and waits until the next try is worth it. */
   const recover = async (error: unknown): Promise<void> => {

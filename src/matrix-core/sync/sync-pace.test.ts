@@ -4,7 +4,7 @@ import { SyncPace } from "./sync-pace.ts";
 const POLL_MS = 7000;
 const [SECONDS, MINUTES] = [1000, 60_000];
 
-type Step = "answered" | "made anew" | "network changed" | "failed" | "heard";
+type Step = "answered" | "cut off after 5 s" | "made anew" | "network changed" | "failed" | "heard";
 
 /** The pace of a loop that has gone through this. */
 function paceAfter(...steps: readonly Step[]): SyncPace {
@@ -12,6 +12,7 @@ function paceAfter(...steps: readonly Step[]): SyncPace {
   const pace = new SyncPace(network);
   const take = {
     answered: () => pace.answered(false),
+    "cut off after 5 s": () => pace.cutOff(5 * SECONDS),
     "made anew": () => pace.madeAnew(),
     "network changed": () => pace.networkChanged(),
     failed: () => pace.failed(undefined),
@@ -26,6 +27,7 @@ function paceAfter(...steps: readonly Step[]): SyncPace {
 test.each<[after: readonly Step[], holdMs: number, limitMs: number, endsAt: string]>([
   [[], 0, 60 * SECONDS, "Silence"],
   [["answered"], POLL_MS, 60 * SECONDS, "Silence"],
+  [["answered", "cut off after 5 s", "answered"], 4 * SECONDS, 60 * SECONDS, "Silence"],
   // The first answer of a large account is slow, and no connection of this run is dead yet.
   [["network changed"], 0, 60 * SECONDS, "Silence"],
   [["answered", "network changed"], 0, 10 * SECONDS, "Silence"],
@@ -51,3 +53,16 @@ test.each<[after: readonly Step[], endsAt: string | undefined]>([
     expect(paceAfter(...after).terms(true, POLL_MS)).toEqual({ holdMs: 0, limitMs: 10 * MINUTES, endsAt });
   },
 );
+
+test("a homeserver that never goes on from where it is tells the whole account ever less often", () => {
+  const pace = new SyncPace({ heardAt: 0 });
+  const wait = (): number => {
+    pace.answered(false, true);
+    return pace.refused();
+  };
+  expect(wait()).toBe(0);
+  expect(wait()).toBeGreaterThan(SECONDS);
+  expect([wait(), wait(), wait(), wait()].at(-1)).toBeGreaterThan(MINUTES);
+  pace.answered(false);
+  expect(wait()).toBe(0);
+});

@@ -10,6 +10,13 @@ const LONGEST_ANSWER_MS = 10 * 60_000;
  */
 const FIRST_TRY_MS = 10_000;
 
+/** So much sooner than a held request was cut off the next one is to be answered, and no sooner than this. */
+const CUT_LEAD_MS = 1000;
+const SHORTEST_HOLD_MS = 500;
+
+/** Between requests for the whole account, from where the homeserver never goes on. */
+const LONGEST_REFUSAL_WAIT_MS = 5 * 60_000;
+
 /** After an answer that brought nothing, though the homeserver should have held it back. */
 const LONGEST_IDLE_WAIT_MS = 5000;
 
@@ -43,6 +50,10 @@ export class SyncPace {
   #failedAt = 0;
   /** Answers in a row that came too soon. */
   #idle = 0;
+  /** Positions in a row that the homeserver refused as soon as it had given them. */
+  #refused = 0;
+  /** What stands before the homeserver may not wait for longer. */
+  #longestHoldMs = Number.POSITIVE_INFINITY;
 
   constructor(network: Pick<Network, "heardAt">) {
     this.#network = network;
@@ -59,19 +70,41 @@ export class SyncPace {
     const tryMs = isBroken ? Math.min(LONGEST_ANSWER_MS, FIRST_TRY_MS * 2 ** this.#failures) : ANSWER_MS;
     return {
       // After a failure the first answer comes at once, so that the state is told soon.
-      holdMs: isWhole || this.#contact !== "Following" ? 0 : pollMs,
+      holdMs: isWhole || this.#contact !== "Following" ? 0 : Math.min(pollMs, this.#longestHoldMs),
       limitMs: isWhole ? LONGEST_ANSWER_MS : tryMs,
       // A whole account may fill the line for longer than a silence takes.
       endsAt: isSilent ? "Return" : isWhole ? undefined : "Silence",
     };
   }
 
-  /** The answer is in the store. Gives how long to wait. */
-  answered(isTooSoon: boolean): number {
+  /** The answer is in the store. Gives how long to wait. `isWhole` when it told the whole account. */
+  answered(isTooSoon: boolean, isWhole = false): number {
+    if (!isWhole) this.#refused = 0;
     this.#contact = "Following";
     this.#failures = 0;
     this.#idle = isTooSoon ? this.#idle + 1 : 0;
     return isTooSoon ? Math.min(LONGEST_IDLE_WAIT_MS, 250 * 2 ** this.#idle) : 0;
+  }
+
+  /**
+   * Something on the way gave up after this time, while the homeserver held its answer back. Gives whether that says nothing
+   * of the homeserver: then the next request is held for a shorter time.
+   */
+  cutOff(afterMs: number): boolean {
+    const next = Math.floor(afterMs) - CUT_LEAD_MS;
+    if (next < SHORTEST_HOLD_MS) return false;
+    this.#longestHoldMs = next;
+    return true;
+  }
+
+  /**
+   * The homeserver refuses to go on, and the whole account is asked for, which is much work for it. Gives how long to wait:
+   * not at all the first time.
+   */
+  refused(): number {
+    this.madeAnew();
+    this.#refused += 1;
+    return this.#refused === 1 ? 0 : waitAfter(undefined, 2 * this.#refused, LONGEST_REFUSAL_WAIT_MS);
   }
 
   /** The request is made anew at once, which says nothing of the homeserver. */
