@@ -110,3 +110,21 @@ test.each([false, true])(
     expect(waiting.length > 0).toBe(whole);
   },
 );
+
+test("a clock that is set back, or a sleep while a key is handed out, costs another key and not the process", async () => {
+  const first = await write();
+  vi.setSystemTime(Date.now() - DAY_MS);
+  const second = await write();
+  expect(second.session).not.toBe(first.session);
+  const { olmMachine } = await room.link.crypto();
+  const share = olmMachine.shareRoomKey;
+  olmMachine.shareRoomKey = async (...given) => {
+    const requests = await share(...given);
+    vi.setSystemTime(Date.now() + 8 * DAY_MS);
+    return requests;
+  };
+  vi.setSystemTime(Date.now() + DAY_MS / 24);
+  await expect(write()).rejects.toThrow("may be over");
+  olmMachine.shareRoomKey = share;
+  expect((await write()).session).not.toBe(second.session);
+});

@@ -43,7 +43,11 @@ interface Reach {
   readonly guests: string;
   /** Set once somebody may have come, gone, or have other devices. */
   isInDoubt: boolean;
-  /** The library ends for good where it is to use a key for longer, or more often, than the room allows. */
+  /**
+   * The library ends for good where it is to use a key for longer, or more often, than the room allows, and where the clock was
+   * set back to before the key was made.
+   */
+  since: number;
   until: number;
   messagesLeft: number;
 }
@@ -138,6 +142,7 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
       invited: invited.map((reader) => reader.userId),
       guests: String(guests),
       isInDoubt: false,
+      since: 0,
       until: 0,
       messagesLeft: 0,
     };
@@ -162,7 +167,14 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
     const event = standInForOutgoing(roomId, clear.type, clear.content, (type, content) => {
       encrypted = { type, content };
     });
-    await opened.encryptEvent(event, standIn(roomId));
+    // The library asks for the content once it has the key, and handing that out can take as long as the machine sleeps.
+    const getContent = (): Content => {
+      const tookMs = Date.now() - startedAt;
+      if (tookMs < 0 || tookMs > REACH_MS) throw new Error("the key may be over by now");
+      return clear.content;
+    };
+    await opened.encryptEvent({ ...event, getContent }, standIn(roomId));
+    reach.since = Date.now();
     const { session_id: session, ciphertext } = encrypted.content;
     if (room.session !== session) room.keySince = room.handingOutSince;
     room.session = session;
@@ -176,7 +188,9 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
   const encryptOnce = async (opened: SdkCrypto, roomId: string, room: WrittenRoom, clear: Encrypted) => {
     const { RoomId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
     const { reach } = room;
-    const isSure = reach?.guests === String(guestsOf(roomId)) && reach.messagesLeft > 0 && Date.now() < reach.until;
+    const now = Date.now();
+    const isInTime = reach !== undefined && reach.since <= now && now < reach.until;
+    const isSure = isInTime && reach.guests === String(guestsOf(roomId)) && reach.messagesLeft > 0;
     if (!isSure) return encryptForAll(opened, roomId, room, clear);
     reach.messagesLeft -= 1;
     const { olmMachine } = opened;
