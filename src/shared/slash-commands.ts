@@ -57,6 +57,14 @@ export type ModeratingCommand = {
   [Command in ComposerCommand]: (typeof SLASH_COMMANDS)[Command]["does"] extends "Moderate" ? Command : never;
 }[ComposerCommand];
 
+/** The commands that only shape the text after them. */
+export type ShapingCommand = {
+  [Command in ComposerCommand]: (typeof SLASH_COMMANDS)[Command]["does"] extends `Send${string}` ? Command : never;
+}[ComposerCommand];
+
+export const isShaping = (command: ComposerCommand): command is ShapingCommand =>
+  SLASH_COMMANDS[command].does.startsWith("Send");
+
 export const isModerating = (command: ComposerCommand): command is ModeratingCommand =>
   SLASH_COMMANDS[command].does === "Moderate";
 

@@ -8,6 +8,7 @@ test.each<[ComposerCommand, CommandRefusal["reason"], string]>([
   ["Ban", "NotAllowed", "You may not do that here."],
   ["TableFlip", "NotAllowed", "You can't use /tableflip in this room."],
   ["Kick", "NoPerson", "Name a person after the command."],
+  ["Msg", "WithFiles", "/msg can't go with files. Nothing was sent."],
   ["Unban", "NotInRoom", "Kofi is not banned here."],
   ["Msg", "NotInRoom", "Kofi is not in this room."],
   ["Msg", "SeveralPeople", "Several people are called Kofi. Mention the one you mean."],

@@ -7,10 +7,6 @@ type Refused = Extract<SendOutcome, { readonly kind: "Refused" }>;
 export const overtakenText = (command: ComposerCommand): string =>
   `/${SLASH_COMMANDS[command].name} was not carried out, since you went on meanwhile.`;
 
-/** What the reader is told of a command that was typed while files waited. */
-export const besideFilesText = (command: ComposerCommand): string =>
-  `/${SLASH_COMMANDS[command].name} can't go with files. Nothing was sent.`;
-
 /** What the reader is told of a command that was not run. */
 export function refusalText(refused: Refused): string {
   const { command } = refused;
@@ -20,6 +16,8 @@ export function refusalText(refused: Refused): string {
       return `${name} needs a text after it.`;
     case "NotAllowed":
       return isModerating(command) ? "You may not do that here." : `You can't use ${name} in this room.`;
+    case "WithFiles":
+      return `${name} can't go with files. Nothing was sent.`;
     case "NoPerson":
       return "Name a person after the command.";
     case "NotInRoom":

@@ -446,7 +446,7 @@ describe("files", () => {
 
   test("stay with a command that sends none", async () => {
     const { core, page, text, type, press, tiles, toast } = await openBox();
-    core.answers("sendFiles", { kind: "Refused", command: "Msg" });
+    core.answers("sendFiles", { kind: "Refused", command: "Msg", reason: "WithFiles" });
     await pick(page, "a.txt");
     await tiles.first().waitFor();
     await type("/msg Jonas I quit");

@@ -367,9 +367,9 @@ test("an edit is saved as typed, closes without a change, and comes back with it
   await page.keyboard.press("Enter");
   expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24 now "]);
 
-  core.refuses("editMessage", "Forbidden");
+  core.refuses("editMessage", "TooLong");
   await edit();
-  const refused = page.getByText("The edit could not be saved.");
+  const refused = page.getByText("The edit could not be saved. Make it shorter.");
   expect(await refused.count()).toBe(0);
   await page.keyboard.type(", or 25");
   await page.getByRole("button", { name: "save" }).click();

@@ -98,7 +98,7 @@ export function startMessages(options: MessagesOptions) {
   const typedPlainly = (text: string): EditorDocument => documentOfMarkdown(text, "Elsewhere");
 
   const sendToRoom = async (roomId: string, document: EditorDocument, place: MessagePlace = {}): Promise<void> => {
-    const content = textContent(await withEmoji(document), place);
+    const content = textContent({ document: await withEmoji(document) }, place);
     if (content) outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content });
   };
 

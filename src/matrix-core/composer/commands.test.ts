@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
-import { offlineRoom } from "../../testing/offline-room.ts";
-import { commandOf, hidden, namedPerson } from "./commands.ts";
+import { said as adaSays, offlineRoom } from "../../testing/offline-room.ts";
+import { marked } from "../text/marked.ts";
+import { commandOf, namedPerson } from "./commands.ts";
 import { withEmoticons } from "./emoticons.ts";
 
 test.each([
@@ -64,7 +65,7 @@ test("emoticons turn into emoji where they stand alone, and never in code", () =
 });
 
 test("a spoiler hides all that was written, code and hidden words in it too", () => {
-  const document = hidden(documentOfMarkdown("she ||dies|| in `42`\n> **soon**\n```\nend\n```"));
+  const document = marked(documentOfMarkdown("she ||dies|| in `42`\n> **soon**\n```\nend\n```"), "spoiler");
   expect(markdownOf(document)).toBe("||she dies in 42||\n> **||soon||**\n||end||");
 });
 
@@ -84,4 +85,39 @@ test("each command that sends something sends what it says, and a slash before a
     ["/shrugs it off", false, false],
   ]);
   await room.close();
+});
+
+test("a command shapes a caption or an edit as it does a message, and one that does more is never said there", async () => {
+  const room = offlineRoom();
+  const { timeline, rows, find } = await room.open();
+  const box = timeline.composer();
+  const file = { bytes: new Uint8Array(3), name: "a.bin", mimeType: "" };
+  const said = () =>
+    rows().flatMap(({ kind, body, isEmote, rich }) => {
+      const run = rich[0]?.runs[0];
+      return kind === "Message" ? [[body, isEmote, run?.italic === true, run?.spoiler === true]] : [];
+    });
+  await box.sendFiles([file], "/me waves");
+  await box.sendFiles([file], "/spoiler she dies");
+  await box.sendFiles([file], "/shrug why not");
+  for (const [text, command, reason] of [
+    ["/msg @ada:test I quit", "Msg", "WithFiles"],
+    ["/Leave", "Leave", "WithFiles"],
+    ["/spoiler ", "Spoiler", "NeedsText"],
+  ]) {
+    expect(await box.sendFiles([file], text ?? "")).toEqual({ kind: "Refused", command, reason });
+  }
+  room.take({ event: adaSays("hello", { sender: "@kim:test" }) });
+  const { itemId } = find("hello");
+  await expect(box.edit(itemId, "/msg @ada:test I quit")).rejects.toMatchObject({ kind: "DoesMore" });
+  expect(said()).toEqual([
+    ["hello", false, false, false],
+    ["waves", false, true, false],
+    ["she dies", false, false, true],
+    ["why not ¯\\_(ツ)_/¯", false, false, false],
+  ]);
+  const editing = box.edit(itemId, "/me says hello").catch(() => undefined);
+  await expect.poll(() => said().find(([body]) => body === "says hello")).toEqual(["says hello", true, false, false]);
+  await room.close();
+  await editing;
 });

@@ -1,16 +1,18 @@
 import type { CommandRefusal } from "../../shared/core-port/composing.ts";
 import { folded, foldedPlaces } from "../../shared/folded.ts";
-import {
-  type EditorDocument,
-  joinedLine,
-  type Line,
-  PERMALINK_PREFIX,
-  pillNode,
-} from "../../shared/markup/document.ts";
+import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { PillLinks } from "../../shared/markup/pill-link.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
-import { type ComposerCommand, commandNamed, SLASH_COMMANDS } from "../../shared/slash-commands.ts";
+import {
+  type ComposerCommand,
+  commandNamed,
+  isShaping,
+  type ShapingCommand,
+  SLASH_COMMANDS,
+} from "../../shared/slash-commands.ts";
+import type { Saying } from "../sending/outgoing-content.ts";
+import { marked } from "../text/marked.ts";
 import { writtenText } from "../text/written-message.ts";
 
 /** The command that a text begins with, and the rest of the text. A slash before any other word is plain text. */
@@ -20,24 +22,30 @@ export function commandOf(markdown: string): { readonly command: ComposerCommand
   return command && { command, rest: rest ?? "" };
 }
 
+/** What a command makes of the text after it; nothing where it needs one. */
+export function shapedBy(command: ShapingCommand, rest: string): Saying | undefined {
+  const action = SLASH_COMMANDS[command];
+  if (action.does === "SendWithGesture")
+    return { document: documentOfMarkdown(`${rest} ${action.gesture}`.trimStart()) };
+  if (rest.trim() === "") return undefined;
+  const document = documentOfMarkdown(rest);
+  return action.does === "SendHidden" ? { document: marked(document, "spoiler") } : { document, isAction: true };
+}
+
 /**
- * The words of a text that can only be said in its place, as a file's caption or an edit, and are never carried out. A
- * command that would do something else is given in their stead: what follows it may be meant for one person.
+ * What a text says that can only be said in its place, as a file's caption or an edit. A command that does something else
+ * is neither carried out nor said there: what follows it may be meant for one person.
  */
-export function wordsOf(markdown: string): EditorDocument | ComposerCommand {
+export function sayingOf(markdown: string): Saying | UnsaidCommand {
   const { command, rest } = commandOf(markdown) ?? { rest: markdown };
-  const action = command && SLASH_COMMANDS[command];
-  switch (action?.does) {
-    case undefined:
-    case "SendAsAction":
-      return documentOfMarkdown(markdown);
-    case "SendHidden":
-      return hidden(documentOfMarkdown(rest));
-    case "SendWithGesture":
-      return documentOfMarkdown(`${rest} ${action.gesture}`.trimStart());
-    default:
-      return command as ComposerCommand;
-  }
+  if (!command) return { document: documentOfMarkdown(markdown) };
+  if (!isShaping(command)) return { command, reason: "DoesMore" };
+  return shapedBy(command, rest) ?? { command, reason: "NeedsText" };
+}
+
+interface UnsaidCommand {
+  readonly command: ComposerCommand;
+  readonly reason: "NeedsText" | "DoesMore";
 }
 
 interface Named {
@@ -104,21 +112,4 @@ function nameReader(words: string): (name: string) => number {
     const wanted = folded(name);
     return wanted !== "" && form.startsWith(wanted) ? written(0, wanted.length).end : 0;
   };
-}
-
-/** The whole text as spoilers. Code in them becomes plain text. */
-export function hidden(document: EditorDocument): EditorDocument {
-  const cover = (line: Line): Line =>
-    joinedLine(
-      line.map((node) =>
-        node.type === "pill" ? pillNode(node.pill, ["spoiler"]) : { ...node, marks: [...node.marks, "spoiler"] },
-      ),
-    );
-  return document.flatMap((block): EditorDocument => {
-    if (block.type === "paragraph") return [{ ...block, line: cover(block.line) }];
-    if (block.type === "blockquote") return [{ ...block, lines: block.lines.map(cover) }];
-    return block.text
-      .split("\n")
-      .map((text) => ({ type: "paragraph", line: cover([{ type: "text", text, marks: [] }]) }));
-  });
 }

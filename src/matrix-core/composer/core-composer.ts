@@ -29,15 +29,16 @@ import {
   type MessagePlace,
   placeInThread,
   rewritten,
-  type TextType,
+  type Saying,
   textContent,
 } from "../sending/outgoing-content.ts";
+import { failureOf } from "../sending/send-failure.ts";
 import type { StagedFile } from "../sending/staged-files.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { Acting } from "../timeline/acting.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
-import { commandOf, hidden, namedPerson, plainWords, wordsOf } from "./commands.ts";
+import { commandOf, namedPerson, plainWords, sayingOf, shapedBy } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Drafts } from "./drafts.ts";
 import type { TypingNotice } from "./typing-notice.ts";
@@ -88,7 +89,7 @@ export class Composer implements CoreComposer {
     const command = commandOf(markdown);
     const outcome = command
       ? await this.#run(command.command, command.rest, markdown, reply)
-      : await this.#sendText(documentOfMarkdown(markdown), markdown, reply);
+      : await this.#sendText({ document: documentOfMarkdown(markdown) }, markdown, reply);
     if (command) this.#parts.completions.commandUsed(command.command);
     const { kind } = outcome;
     if (kind === "Messaged" || kind === "Blank") this.#parts.drafts.sent(markdown);
@@ -98,15 +99,18 @@ export class Composer implements CoreComposer {
   async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<FilesOutcome> {
     const { outbox, uploadLimit, view, withEmoji } = this.#parts;
     this.#parts.typingNotice.end();
-    const said = wordsOf(caption);
-    if (typeof said === "string") return { kind: "Refused", command: said };
+    const saying = sayingOf(caption);
+    if ("reason" in saying) {
+      const { command, reason } = saying;
+      return { kind: "Refused", command, reason: reason === "DoesMore" ? "WithFiles" : reason };
+    }
     const limit = (await uploadLimit.get()) ?? Number.POSITIVE_INFINITY;
     const oversized = files.flatMap(({ bytes }, index): OversizedFile[] =>
       bytes.length > limit ? [{ index, size: bytes.length }] : [],
     );
     if (oversized.length > 0) return { kind: "TooLarge", limit, oversized };
 
-    const words = await withEmoji(said);
+    const words = { ...saying, document: await withEmoji(saying.document) };
     const place = this.#place(reply);
     const staged: { readonly file: StagedFile; readonly content: Content }[] = [];
     let failure: unknown;
@@ -116,7 +120,7 @@ export class Composer implements CoreComposer {
         const content =
           staged.length === 0
             ? fileContent(file, words, place)
-            : fileContent(file, EMPTY_DOCUMENT, { thread: place.thread });
+            : fileContent(file, { document: EMPTY_DOCUMENT }, { thread: place.thread });
         staged.push({ file: await outbox.files.put(file.bytes, file.picture), content });
       } catch (error) {
         failure = error;
@@ -158,14 +162,18 @@ export class Composer implements CoreComposer {
   async edit(itemId: ItemId, markdown: string): Promise<void> {
     const { timeline, acting, outbox, withEmoji } = this.#parts;
     const before = documentOfMarkdown(await timeline.editTextOf(itemId));
-    const said = wordsOf(markdown);
-    if (typeof said === "string")
-      throw new CoreError({ kind: "NotAllowed", message: "an edit carries out no command" });
-    const document = await withEmoji(said, before);
+    const saying = sayingOf(markdown);
+    if ("reason" in saying) throw new CoreError({ kind: saying.reason, message: "an edit carries out no command" });
+    const words = { ...saying, document: await withEmoji(saying.document, before) };
     const refused = timeline.refused(itemId);
-    if (!refused) return acting.edit(timeline.stored(itemId), document);
+    if (!refused) {
+      return acting.edit(timeline.stored(itemId), words).catch((error: unknown) => {
+        const { kind, message } = failureOf(error, "Message");
+        throw kind === "TooLong" ? new CoreError({ kind, message }) : error;
+      });
+    }
     const { transactionId, content } = refused;
-    outbox.rewrite(transactionId, rewritten(content, document, this.#alertedBy(content)));
+    outbox.rewrite(transactionId, rewritten(content, words, this.#alertedBy(content)));
   }
 
   async lastEditable(): Promise<ItemId | undefined> {
@@ -211,17 +219,12 @@ export class Composer implements CoreComposer {
   }
 
   /** Sends a text, which stood in the box as `markdown`. */
-  async #sendText(
-    document: EditorDocument,
-    markdown: string,
-    reply?: ReplyTarget,
-    msgtype?: TextType,
-  ): Promise<SendOutcome> {
+  async #sendText(saying: Saying, markdown: string, reply?: ReplyTarget): Promise<SendOutcome> {
     const { outbox, view, withEmoji, drafts } = this.#parts;
     const place = this.#place(reply);
-    const words = withEmoji(document);
+    const words = withEmoji(saying.document);
     this.#sending = words.catch(() => undefined);
-    const content = textContent(await words, place, msgtype);
+    const content = textContent({ ...saying, document: await words }, place);
     if (!content) return { kind: "Blank" };
     const thread = place.thread?.rootId;
     const emptyBox = (): void => drafts.sent(markdown);
@@ -232,21 +235,11 @@ export class Composer implements CoreComposer {
   async #run(command: ComposerCommand, rest: string, markdown: string, reply?: ReplyTarget): Promise<SendOutcome> {
     const refused = (refusal: CommandRefusal): SendOutcome => ({ kind: "Refused", command, ...refusal });
     if (isModerating(command)) return this.#moderate(command, rest, refused);
-    const action = SLASH_COMMANDS[command];
-    if (action.does === "Leave") return { kind: "Leave" };
-    if (action.does === "MessagePerson") return this.#message(rest, refused);
+    if (command === "Leave") return { kind: "Leave" };
+    if (command === "Msg") return this.#message(rest, refused);
     if (!this.#parts.view.maySend) return refused({ reason: "NotAllowed" });
-    if (action.does === "SendWithGesture") {
-      return this.#sendText(documentOfMarkdown(`${rest} ${action.gesture}`.trimStart()), markdown, reply);
-    }
-    if (rest.trim() === "") return refused({ reason: "NeedsText" });
-    const document = documentOfMarkdown(rest);
-    switch (action.does) {
-      case "SendAsAction":
-        return this.#sendText(document, markdown, reply, "m.emote");
-      case "SendHidden":
-        return this.#sendText(hidden(document), markdown, reply);
-    }
+    const saying = shapedBy(command, rest);
+    return saying ? this.#sendText(saying, markdown, reply) : refused({ reason: "NeedsText" });
   }
 
   async #moderate(

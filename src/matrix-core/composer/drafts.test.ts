@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { offlineRoom } from "../../testing/offline-room.ts";
 
 test("a text is no draft any more for a reader who comes back while it is on its way, unless it is refused", async () => {
   const room = offlineRoom();
@@ -32,20 +32,5 @@ test("a text that goes out with files is no draft any more, and what its writer 
     await box.sendFiles([file], "look");
     expect(await box.draft()).toBe(draft);
   }
-  await room.close();
-});
-
-test("a command for somebody alone is never said to a room, neither with a file nor as an edit", async () => {
-  const room = offlineRoom();
-  room.take({ event: said("hello", { sender: "@kim:test" }) });
-  const { timeline, rows, find } = await room.open();
-  const box = timeline.composer();
-  const file = { bytes: new Uint8Array(3), name: "a.bin", mimeType: "" };
-  const bodies = () => rows().flatMap(({ kind, body }) => (kind === "Message" ? [body] : []));
-  expect(await box.sendFiles([file], "/msg @ada:test I quit")).toEqual({ kind: "Refused", command: "Msg" });
-  await expect(box.edit(find("hello").itemId, "/msg @ada:test I quit")).rejects.toMatchObject({ kind: "NotAllowed" });
-  expect(bodies()).toEqual(["hello"]);
-  await box.sendFiles([file], "/shrug no idea");
-  expect(bodies()).toEqual(["hello", "no idea ¯\\_(ツ)_/¯"]);
   await room.close();
 });

@@ -1,8 +1,9 @@
 import type { ComposerFile } from "../../shared/core-port/composing.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
-import { type Content, record, texts } from "../matrix-event.ts";
+import { type Content, record, text, texts } from "../matrix-event.ts";
 import type { EventStore } from "../storage/event-store.ts";
+import { marked } from "../text/marked.ts";
 import { isBlankDocument, type WrittenText, writtenText } from "../text/written-message.ts";
 
 /** Where a message belongs: what it answers, and the thread that it stands in. */
@@ -13,21 +14,26 @@ export interface MessagePlace {
   readonly thread?: { readonly rootId: string; readonly latestId: string } | undefined;
 }
 
-export type TextType = "m.text" | "m.emote";
+export interface Saying {
+  readonly document: EditorDocument;
+  /** It tells what its writer does. */
+  readonly isAction?: true;
+}
 
 /** The content of a text message; none when it says nothing. */
-export function textContent(
-  document: EditorDocument,
-  place: MessagePlace,
-  msgtype: TextType = "m.text",
-): Content | undefined {
+export function textContent({ document, isAction }: Saying, place: MessagePlace): Content | undefined {
   if (isBlankDocument(document)) return undefined;
-  return { msgtype, ...writtenText(trimmed(document), mentioned(place)), ...relationTo(place) };
+  return {
+    msgtype: isAction ? "m.emote" : "m.text",
+    ...writtenText(trimmed(document), mentioned(place)),
+    ...relationTo(place),
+  };
 }
 
 /** The content of a message that carries a file; its address comes when the file is uploaded. */
-export function fileContent(file: ComposerFile, caption: EditorDocument, place: MessagePlace): Content {
-  const words = isBlankDocument(caption) ? undefined : writtenText(trimmed(caption), mentioned(place));
+export function fileContent(file: ComposerFile, caption: Saying, place: MessagePlace): Content {
+  const document = captionOf(caption);
+  const words = isBlankDocument(document) ? undefined : writtenText(trimmed(document), mentioned(place));
   const { name, mimeType, bytes, width, height, durationMs } = file;
   return {
     msgtype: fileType(file),
@@ -39,24 +45,40 @@ export function fileContent(file: ComposerFile, caption: EditorDocument, place: 
   };
 }
 
+/** A message with a file can't be an action. Its caption looks like one. */
+const captionOf = ({ document, isAction }: Saying): EditorDocument =>
+  isAction ? marked(document, "italic") : document;
+
 /** The content with another text, or with another caption of its file. `alerted` are people whom the text need not name. */
-export function rewritten(before: Content, document: EditorDocument, alerted: readonly string[] = []): Content {
+export function rewritten(before: Content, saying: Saying, alerted: readonly string[] = []): Content {
   const { format: _, formatted_body: __, ...kept } = before;
   // A file without a caption may have its name in the body alone.
   const name = before.filename ?? ((before.url ?? before.file) ? before.body : undefined);
+  const document = name === undefined ? saying.document : captionOf(saying);
   const words = isBlankDocument(document)
     ? { "m.mentions": writtenText([], alerted)["m.mentions"] }
     : writtenText(trimmed(document), alerted);
-  return { ...kept, ...(name === undefined ? {} : { filename: name }), body: name ?? "", ...words };
+  const form = name !== undefined ? { filename: name } : saying.isAction ? { msgtype: "m.emote" } : {};
+  return { ...kept, ...form, body: name ?? "", ...words };
 }
 
 /** The event content that gives a message another text, or its file another caption. */
-export function editContent(eventId: string, before: Content, document: EditorDocument): Content {
-  const { "m.relates_to": _, ...next } = rewritten(before, document);
+export function editContent(eventId: string, before: Content, saying: Saying): Content {
+  const { "m.relates_to": _, ...next } = rewritten(before, saying);
+  return replacing(eventId, next, newMentions(before, next));
+}
+
+/** Programs that know no edits show this much of the new text: all of it twice is more than a message can hold. */
+const REPEATED_LENGTH = 1000;
+
+/** The event content that puts another content in the place of a message's. */
+export function replacing(eventId: string, next: Content, mentions: Content): Content {
+  const { format: _, formatted_body: __, ...plain } = next;
+  const words = next.body === next.filename ? "" : (text(next.body) ?? "");
   return {
-    ...next,
-    body: `* ${isBlankDocument(document) ? "" : next.body}`,
-    "m.mentions": newMentions(before, next),
+    ...plain,
+    body: `* ${words.slice(0, REPEATED_LENGTH).toWellFormed()}`,
+    "m.mentions": mentions,
     "m.new_content": next,
     "m.relates_to": { rel_type: "m.replace", event_id: eventId },
   };

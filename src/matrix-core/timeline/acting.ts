@@ -2,14 +2,13 @@ import { randomUUID } from "node:crypto";
 import { CoreError } from "../../shared/core-error.ts";
 import { bareEmoji } from "../../shared/core-port/emoji.ts";
 import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
-import type { EditorDocument } from "../../shared/markup/document.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
 import { isRedacted, POLL_START } from "../events/event-kinds.ts";
 import { currentContent, textOf } from "../events/message-content.ts";
 import { pollOf, questionOf } from "../events/poll-content.ts";
 import type { RoomView } from "../events/room-view.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
-import { editContent } from "../sending/outgoing-content.ts";
+import { editContent, replacing, type Saying } from "../sending/outgoing-content.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
@@ -99,21 +98,15 @@ export class Acting {
     return markdownOf(documentOfBlocks(textOf(stored.event.type, this.#contentOf(stored), this.#view.nameOf).blocks));
   }
 
-  async edit(stored: StoredEvent, document: EditorDocument): Promise<void> {
-    await this.#replace(stored, editContent(stored.event.event_id, this.#contentOf(stored), document));
+  async edit(stored: StoredEvent, saying: Saying): Promise<void> {
+    await this.#replace(stored, editContent(stored.event.event_id, this.#contentOf(stored), saying));
   }
 
   /** Takes the previews of its links off a message, for everybody. */
   async removeLinkPreviews(stored: StoredEvent): Promise<void> {
     const { "m.relates_to": _, ...content } = this.#contentOf(stored);
     const next = { ...content, [LINK_PREVIEWS]: [] };
-    await this.#replace(stored, {
-      ...next,
-      body: `* ${text(content.body) ?? ""}`,
-      "m.mentions": {},
-      "m.new_content": next,
-      "m.relates_to": { rel_type: "m.replace", event_id: stored.event.event_id },
-    });
+    await this.#replace(stored, replacing(stored.event.event_id, next, {}));
   }
 
   /** The reader's vote replaces the one before; without answers it is taken back. */

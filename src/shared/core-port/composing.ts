@@ -24,16 +24,18 @@ export interface ComposerFile {
 
 /** Why a command was not run. */
 export type CommandRefusal =
-  | { readonly reason: "NeedsText" | "NotAllowed" | "NoPerson" }
+  | { readonly reason: "NeedsText" | "NotAllowed" | "NoPerson" | "WithFiles" }
   /** The person is whom the command names. */
   | { readonly reason: "NotInRoom" | "SeveralPeople"; readonly person: string };
+
+type RefusedCommand = { readonly kind: "Refused"; readonly command: ComposerCommand } & CommandRefusal;
 
 /** What became of a text that the reader sent, or what is left for the page to do after its command. */
 export type SendOutcome =
   | { readonly kind: "Sent" | "Blank" | "Leave" }
   /** The command wrote to somebody in this conversation. */
   | { readonly kind: "Messaged"; readonly roomId: RoomId }
-  | ({ readonly kind: "Refused"; readonly command: ComposerCommand } & CommandRefusal)
+  | RefusedCommand
   /** The page asks the reader before the person is moderated. */
   | {
       readonly kind: "Moderate";
@@ -52,8 +54,8 @@ export interface OversizedFile {
 
 export type FilesOutcome =
   | { readonly kind: "Sent" }
-  /** Nothing was sent: the text with them is a command that sends no files. */
-  | { readonly kind: "Refused"; readonly command: ComposerCommand }
+  /** Nothing was sent: the text with them is a command that shapes no caption. */
+  | RefusedCommand
   /** Nothing was sent. The limit is in bytes. */
   | { readonly kind: "TooLarge"; readonly limit: number; readonly oversized: readonly OversizedFile[] }
   /** The files before this place were sent. */

@@ -1,3 +1,4 @@
+import { CoreError } from "../../../shared/core-error.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { sameTimeline, type TimelineKey, timelineKeyOf, timelineKeyText } from "../../../shared/timeline-key.ts";
@@ -17,6 +18,8 @@ export interface EditingState extends TimelineKey {
   /** The message's text as it was read. */
   readonly original: string;
   readonly saveFailed: boolean;
+  /** Why, by the kind of the failure. */
+  readonly failure: string | undefined;
   /** Whether the box takes the keyboard and the view: not from a reader who has gone on since. */
   readonly takesFocus: boolean;
   /** Tells one opening of the box from the next. */
@@ -78,9 +81,9 @@ export class EditStore implements ReadableStore<EditState> {
       const left = this.#left.get(row);
       this.#left.delete(row);
       // Somebody has edited the message since, on another device.
-      const from = left?.original === text ? left : { text, saveFailed: false };
-      const opened = { opened: asked, saveFailed: from.saveFailed, takesFocus: isStillThere() };
-      this.#set({ kind: "Editing", ...key, itemId, text: from.text, original: text, ...opened });
+      const from = left?.original === text ? left : { text, saveFailed: false, failure: undefined };
+      const opened = { ...from, original: text, opened: asked, takesFocus: isStillThere() };
+      this.#set({ ...opened, kind: "Editing", ...key, itemId });
       return "Started";
     } catch (error) {
       if (asked !== this.#asked) return "Dropped";
@@ -125,10 +128,10 @@ export class EditStore implements ReadableStore<EditState> {
       return true;
     } catch (error) {
       logger.warn("an edit could not be saved", { ...key, itemId, error });
-      const opened = { opened: asked, saveFailed: true, takesFocus: isStillIdle() };
-      const refused = { ...edit, text: markdown, ...opened };
+      const failed = { saveFailed: true, failure: error instanceof CoreError ? error.kind : undefined };
+      const refused = { ...edit, text: markdown, ...failed, opened: asked, takesFocus: isStillIdle() };
       if (asked === this.#asked) this.#set(refused);
-      else this.#left.set(row, { ...refused, ...leftSince(), original: edit.original, saveFailed: true });
+      else this.#left.set(row, { ...refused, ...leftSince(), original: edit.original, ...failed });
       return false;
     }
   }

@@ -8,7 +8,7 @@ import type { FilesOutcome } from "../../../shared/core-port/composing.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
 import { withoutTurns } from "../../../shared/without-turns.ts";
-import { besideFilesText } from "../command-words.ts";
+import { refusalText } from "../command-words.ts";
 import type { TakenReply } from "../use-reply.ts";
 import { type FileReaders, readFile } from "./file-reading.ts";
 import { fileRefusalText, refusalsOfOversized } from "./file-refusals.ts";
@@ -105,7 +105,7 @@ export function useFileSending(
       const outcome = await core.sendFiles(key, files, markdown, reply?.to);
       if (outcome.kind === "Refused") {
         reply?.giveBack();
-        return fail(besideFilesText(outcome.command));
+        return fail(refusalText(outcome));
       }
       const { gone, refusals } = resultOf(outcome, sent);
       for (const { id } of gone) staged.remove(key, id);

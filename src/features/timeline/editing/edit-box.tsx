@@ -15,7 +15,7 @@ import styles from "./edit-box.module.css";
 export type EditBoxCore = EmojiRequests & Pick<Core, "settingFlag">;
 
 interface EditBoxProps {
-  readonly edit: Pick<EditingState, "text" | "opened" | "saveFailed" | "takesFocus">;
+  readonly edit: Pick<EditingState, "text" | "opened" | "saveFailed" | "failure" | "takesFocus">;
   readonly core: EditBoxCore;
   readonly complete: CompletionSource;
   readonly onSave: (markdown: string) => void;
@@ -24,9 +24,16 @@ interface EditBoxProps {
   readonly onGone: (opened: number, markdown: string) => void;
 }
 
+/** What the reader can do about a failure, by its kind. */
+const REMEDIES: Readonly<Record<string, string>> = {
+  TooLong: "Make it shorter.",
+  NeedsText: "The command needs a text after it.",
+  DoesMore: "This command only works in a message of its own.",
+};
+
 /** The box in which the reader edits a message, in the place of its text. */
 export function EditBox({ edit, core, complete, onSave, onCancel, onGone }: EditBoxProps) {
-  const { text, opened, saveFailed, takesFocus } = edit;
+  const { text, opened, saveFailed, failure = "", takesFocus } = edit;
   const form = useFieldForm(core);
   const editor = useRef<RichTextEditorHandle>(null);
   const typed = useRef(text);
@@ -71,7 +78,7 @@ export function EditBox({ edit, core, complete, onSave, onCancel, onGone }: Edit
       </p>
       {saveFailed && (
         <p role="alert" className={styles.problem}>
-          The edit could not be saved.
+          The edit could not be saved. {REMEDIES[failure]}
         </p>
       )}
     </div>
