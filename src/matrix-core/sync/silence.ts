@@ -38,33 +38,3 @@ export function silenceOf(
   void watch();
   return silence.signal;
 }
-
-const LOOK_MS = 1000;
-
-/**
- * Tells by its signal that a homeserver that was silent answers again, though not the call that was made in its silence and
- * goes on until `end`: nobody may have taken that one. Asks it every `pollMs` whether it is there, if nobody else does.
- */
-export function returnOf(
-  { versions }: Pick<Homeserver, "versions">,
-  network: Network,
-  pollMs: number,
-  end: AbortSignal,
-): AbortSignal {
-  const back = new AbortController();
-  const watch = async (): Promise<void> => {
-    const began = performance.now();
-    let asked = began;
-    while (!end.aborted && network.heardAt <= began) {
-      await pause(LOOK_MS, end);
-      if (end.aborted || performance.now() - asked < pollMs) continue;
-      asked = performance.now();
-      versions().catch(() => undefined);
-    }
-    // If it has the call after all, its answer is near.
-    await pause(LOOK_MS, end);
-    if (!end.aborted) back.abort();
-  };
-  void watch();
-  return back.signal;
-}

@@ -48,6 +48,7 @@ function run(begin?: Promise<void>) {
     new Promise<SyncAnswer>((resolve, reject) => {
       const end = (): void => reject(new HomeserverError({ kind: "Network", message: "ended" }));
       for (const each of [signal, network.cut]) each?.addEventListener("abort", end);
+      setTimeout(end, limitMs);
       const answer = (more = {}): void => resolve({ next_batch: `${polls.length}`, ...NEWS, ...more });
       polls.push({ since, timeout, limitMs, answer, fail: reject });
     });
@@ -169,16 +170,49 @@ test("waits longer after each failure, and for as long as the homeserver asks", 
   await loop.stop();
 });
 
+test.each([
+  ["is lost on the way", 2],
+  ["takes long", 1],
+])(
+  "an answer that %s, while the homeserver answers others, holds up the news no longer than need be",
+  async (_, comes) => {
+    const loop = run();
+    await passes(0);
+    polls[0]?.answer();
+    isThere = true;
+    await passes(12_000);
+    expect(polls.map(({ since, timeout }) => [since, timeout]).slice(1)).toEqual([
+      ["0", 7000],
+      ["0", 7000],
+    ]);
+    polls[comes]?.answer();
+    await passes(0);
+    expect([missed.length, polls.length, states]).toEqual([2, 4, ["Running"]]);
+    await loop.stop();
+  },
+);
+
+test("a homeserver that answers all but what is new is asked for that a few times, and then seen to fail", async () => {
+  const loop = run();
+  await passes(0);
+  polls[0]?.answer();
+  isThere = true;
+  await passes(59_000);
+  expect([polls.length, states]).toEqual([5, ["Running"]]);
+  await passes(2000);
+  expect(states).toEqual(["Running", "Offline"]);
+  await loop.stop();
+});
+
 test("a homeserver that says nothing any more is out of reach within ten seconds; one that only takes long is not", async () => {
   const loop = run();
   await passes(0);
   polls[0]?.answer();
   isThere = true;
   await passes(40_000);
-  expect([polls.length, states]).toEqual([2, ["Running"]]);
   network.late();
   await passes(3000);
-  expect([polls.length, states]).toEqual([2, ["Running"]]);
+  expect(states).toEqual(["Running"]);
   isThere = false;
   await passes(10_000);
   expect(states).toEqual(["Running", "Offline"]);
@@ -196,7 +230,7 @@ test("a start meets a silent homeserver as soon, and leaves one that only takes 
   isThere = true;
   const patient = run();
   await passes(50_000);
-  expect([polls.length, states]).toEqual([1, []]);
+  expect(states).toEqual([]);
   await patient.stop();
   isThere = false;
   const loop = run();
@@ -225,7 +259,6 @@ test.each([
       await passes(1000);
       network.answered();
     }
-    expect(polls).toHaveLength(4);
     polls[3]?.answer();
     await passes(0);
     expect(states).toEqual(["Running", "Offline", "Running"]);

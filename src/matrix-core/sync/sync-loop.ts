@@ -7,7 +7,7 @@ import { isEmpty, type SyncAnswer } from "../session/answers.ts";
 import type { Homeserver, Presence } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Network } from "../session/network.ts";
-import { returnOf, silenceOf } from "./silence.ts";
+import { askForNews } from "./asking.ts";
 import { SyncPace } from "./sync-pace.ts";
 import { SyncPosition } from "./sync-position.ts";
 
@@ -15,14 +15,11 @@ const log = new Logger("matrix-core/sync/sync-loop");
 
 /** How long the homeserver holds an answer back while nothing happens: not long, so that the reader soon sees when none comes. */
 const POLL_MS = 7000;
-/** The same while the reader is away. */
-const AWAY_POLL_MS = 30_000;
+/** The same while the reader is away. Not much longer: an answer that is lost on the way is missed only after this. */
+const AWAY_POLL_MS = 12_000;
 
 /** After so long without an answer the reader has missed what the next one tells. */
 const MISSED_S = 60;
-
-/** What tells that a request for news has to end early. */
-const SIGNS = { Silence: silenceOf, Return: returnOf };
 
 const FIRST_FILTER = syncFilter(5);
 const FILTER = syncFilter(50);
@@ -85,18 +82,12 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     const { cut } = network;
     const { since } = place;
     const isWhole = since === undefined;
-    const pollMs = isAway ? AWAY_POLL_MS : POLL_MS;
-    const { holdMs, limitMs, endsAt } = pace.terms(isWhole, pollMs);
-    const ended = new AbortController();
-    const sign = endsAt && SIGNS[endsAt](homeserver, network, pollMs, ended.signal);
+    const terms = pace.terms(isWhole, isAway ? AWAY_POLL_MS : POLL_MS);
+    const { holdMs } = terms;
+    const query = { since, filter: isWhole ? FIRST_FILTER : FILTER, timeout: holdMs, set_presence: presence };
     const began = performance.now();
     try {
-      const answer = await homeserver
-        .sync(
-          { since, filter: isWhole ? FIRST_FILTER : FILTER, timeout: holdMs, set_presence: presence },
-          { timeoutMs: limitMs, signal: AbortSignal.any([stopping.signal, ...(sign ? [sign] : [])]) },
-        )
-        .finally(() => ended.abort());
+      const answer = await askForNews(homeserver, network, query, terms, stopping.signal);
       const isTooSoon = performance.now() - began < holdMs / 2 && (answer.next_batch === since || isEmpty(answer));
       await apply(answer, since, uptime() - answeredAt > MISSED_S);
       place.goOn(answer);
@@ -110,7 +101,6 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
         return pace.refused();
       }
       if (cut.aborted) pace.networkChanged();
-      else if (endsAt === "Return" && sign?.aborted) pace.madeAnew();
       else if (!isCutOff(error, performance.now() - began, holdMs)) throw error;
       return 0;
     }

@@ -24,35 +24,36 @@ function paceAfter(...steps: readonly Step[]): SyncPace {
   return pace;
 }
 
-test.each<[after: readonly Step[], holdMs: number, limitMs: number, endsAt: string]>([
-  [[], 0, 60 * SECONDS, "Silence"],
-  [["answered"], POLL_MS, 60 * SECONDS, "Silence"],
-  [["answered", "cut off after 5 s", "answered"], 4 * SECONDS, 60 * SECONDS, "Silence"],
+test.each<[after: readonly Step[], holdMs: number, limitMs: number, endsInSilence: boolean, dueMs: number]>([
+  [[], 0, 60 * SECONDS, true, POLL_MS],
+  [["answered"], POLL_MS, 60 * SECONDS, true, POLL_MS],
+  [["answered", "cut off after 5 s", "answered"], 4 * SECONDS, 60 * SECONDS, true, POLL_MS],
   // The first answer of a large account is slow, and no connection of this run is dead yet.
-  [["network changed"], 0, 60 * SECONDS, "Silence"],
-  [["answered", "network changed"], 0, 10 * SECONDS, "Silence"],
-  [["answered", "made anew"], 0, 10 * SECONDS, "Silence"],
-  [["failed"], 0, 20 * SECONDS, "Return"],
-  [["failed", "failed", "heard"], 0, 40 * SECONDS, "Silence"],
-  [["failed", "failed", "made anew"], 0, 40 * SECONDS, "Return"],
-  [["failed", "failed", "network changed"], 0, 10 * SECONDS, "Return"],
-  [["failed", "failed", "heard", "answered"], POLL_MS, 60 * SECONDS, "Silence"],
-  [["failed", "heard", "answered", "network changed"], 0, 10 * SECONDS, "Silence"],
-])("after %j a request is held for %i ms, may take %i ms and ends at the homeserver's %s", (after, ...terms) => {
-  const { holdMs, limitMs, endsAt } = paceAfter(...after).terms(false, POLL_MS);
-  expect([holdMs, limitMs, endsAt]).toEqual(terms);
-});
-
-test.each<[after: readonly Step[], endsAt: string | undefined]>([
-  [[], undefined],
-  [["answered", "made anew"], undefined],
-  [["failed"], "Return"],
+  [["network changed"], 0, 60 * SECONDS, true, POLL_MS],
+  [["answered", "network changed"], 0, 10 * SECONDS, true, POLL_MS],
+  [["answered", "made anew"], 0, 10 * SECONDS, true, POLL_MS],
+  [["failed"], 0, 20 * SECONDS, false, 0],
+  [["failed", "failed", "heard"], 0, 40 * SECONDS, true, POLL_MS],
+  [["failed", "failed", "made anew"], 0, 40 * SECONDS, false, 0],
+  [["failed", "failed", "network changed"], 0, 10 * SECONDS, false, 0],
+  [["failed", "failed", "heard", "answered"], POLL_MS, 60 * SECONDS, true, POLL_MS],
+  [["failed", "heard", "answered", "network changed"], 0, 10 * SECONDS, true, POLL_MS],
 ])(
-  "after %j a whole account has its time, however silent the homeserver is while it looks that up",
-  (after, endsAt) => {
-    expect(paceAfter(...after).terms(true, POLL_MS)).toEqual({ holdMs: 0, limitMs: 10 * MINUTES, endsAt });
+  "after %j a request is held for %i ms, may take %i ms, ends in the homeserver's silence: %s, and is overdue after %i ms",
+  (after, ...terms) => {
+    const { holdMs, limitMs, endsInSilence, dueMs } = paceAfter(...after).terms(false, POLL_MS);
+    expect([holdMs, limitMs, endsInSilence, dueMs]).toEqual(terms);
   },
 );
+
+test.each<[after: readonly Step[], dueMs: number]>([
+  [[], MINUTES],
+  [["answered", "made anew"], MINUTES],
+  [["failed"], 0],
+])("after %j a whole account has its time, however silent the homeserver is while it looks that up", (after, dueMs) => {
+  const terms = { pollMs: POLL_MS, holdMs: 0, limitMs: 10 * MINUTES, dueMs, endsInSilence: false };
+  expect(paceAfter(...after).terms(true, POLL_MS)).toEqual(terms);
+});
 
 test("a homeserver that never goes on from where it is tells the whole account ever less often", () => {
   const pace = new SyncPace({ heardAt: 0 });

@@ -30,15 +30,17 @@ type Contact =
   | "Broken";
 
 /** What a request for news is given. */
-interface Terms {
+export interface Terms {
+  /** By then something should have been heard of a homeserver that is there. */
+  readonly pollMs: number;
   /** How long the homeserver holds its answer back while nothing happens. */
   readonly holdMs: number;
   /** What the answer may take in all. */
   readonly limitMs: number;
-  /**
-   * What ends the request early: the homeserver's silence; or, where it was made in that silence, the homeserver's return.
-   */
-  readonly endsAt: "Silence" | "Return" | undefined;
+  /** So much later than others it is overdue. */
+  readonly dueMs: number;
+  /** The homeserver's silence ends it early. */
+  readonly endsInSilence: boolean;
 }
 
 /** The pace of the sync: what each request is given, and how long the loop waits before it, by how those before it went. */
@@ -69,11 +71,14 @@ export class SyncPace {
     const isSilent = isBroken && this.#network.heardAt < this.#failedAt;
     const tryMs = isBroken ? Math.min(LONGEST_ANSWER_MS, FIRST_TRY_MS * 2 ** this.#failures) : ANSWER_MS;
     return {
+      pollMs,
       // After a failure the first answer comes at once, so that the state is told soon.
       holdMs: isWhole || this.#contact !== "Following" ? 0 : Math.min(pollMs, this.#longestHoldMs),
       limitMs: isWhole ? LONGEST_ANSWER_MS : tryMs,
+      // Nobody may have taken what is asked in a silence. A whole account is much work.
+      dueMs: isSilent ? 0 : isWhole ? ANSWER_MS : pollMs,
       // A whole account may fill the line for longer than a silence takes.
-      endsAt: isSilent ? "Return" : isWhole ? undefined : "Silence",
+      endsInSilence: !isSilent && !isWhole,
     };
   }
 
