@@ -4,7 +4,7 @@ import { withoutPlace } from "./without-place.ts";
 
 const XMP = `<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><rdf:Description xmlns:exif="http://ns.adobe.com/exif/1.0/" exif:GPSLatitude="48,51.5N" exif:Make="Ada's"/></rdf:RDF></x:xmpmeta>`;
 
-test.each(["jpeg", "png", "webp"] as const)("a %s picture loses its place and nothing else", async (format) => {
+test.each(["jpeg", "png", "webp", "avif"] as const)("a %s picture loses its place and nothing else", async (format) => {
   const picture = sharp({ create: { width: 40, height: 30, channels: 3, background: "#287" } })
     .withExif({ IFD0: { Copyright: "By Ada" }, IFD3: { GPSLatitude: "48/1 51/1 30/1", GPSMapDatum: "Home Street 7" } })
     .withXmp(XMP);
@@ -19,10 +19,24 @@ test.each(["jpeg", "png", "webp"] as const)("a %s picture loses its place and no
   expect(withoutPlace(sent)).toBe(sent);
 });
 
-test("a film loses its place, and another file is sent as it is", () => {
-  const film = (place: string) =>
-    Buffer.from(`\0\0\0\x18ftypmp42....\0\0\0\x20\u00a9xyz\0\x12\x15\xc7${place}/moov`, "latin1");
-  expect(withoutPlace(film("+48.8577+002.295"))).toEqual(film(" ".repeat(16)));
-  const text = Buffer.from("Exif\0\0 +48.8577+002.295/");
+const FILM = "\0\0\0\x10ftypmp42....";
+test.each([
+  ["a phone's film", `${FILM}\0\0\0\x28moov\0\0\0\x20\u00a9xyz\0\x12\x15\xc7`, "+48.8577+002.2950/", "...."],
+  ["another phone's", `${FILM}\0\0\0\x40moovilst\0\0\0\x2adata....`, "+48.8577+002.2950+030.000/", "..."],
+  ["an attribute", `\xff\xd8..<rdf:RDF photoshop:Credit="Ada" photoshop:City="`, "L'Aquila", `"/></rdf:RDF>`],
+  ["an element", "\xff\xd8..<rdf:RDF><drone:GpsLatitude>", "48.8577", "</drone:GpsLatitude></rdf:RDF>"],
+  [
+    "an agency's word",
+    "\xff\xd8..8BIM\x04\x04......\x1c\x02\x69\0\x03Ada\x1c\x02\x5c\0\x04",
+    "Home",
+    "\x1c\x02\0\0\x02\0\x04",
+  ],
+])("%s loses its place and nothing else", (_, before, place, after) => {
+  const file = (words: string) => Buffer.from(before + words + after, "latin1");
+  expect(withoutPlace(file(place))).toEqual(file(" ".repeat(place.length)));
+});
+
+test("what is no picture is sent as it is", () => {
+  const text = Buffer.from('II*\0 <rdf:RDF exif:GPSLatitude="48"/>'.padStart(60));
   expect(withoutPlace(text)).toBe(text);
 });

@@ -1,23 +1,12 @@
 import { crc32 } from "node:zlib";
 
-/** What stands before the data that cameras write into a picture, and how far before. */
-const CAMERA_DATA = [
-  ["Exif\0\0", 6],
-  ["eXIf", 4],
-  ["EXIF", 8],
-] as const;
-const GPS_POINTER = 0x8825;
-/** The bytes of one value of each type. */
-const SIZES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8];
-
-/** What editing programs write beside that, and what phones write into films. */
-const WORDS = [
-  { begin: "<x:xmpmeta", end: "</x:xmpmeta>", place: /(?<=GPS\w*(?:="|>))[^"<]+/g },
-  { begin: "\u00a9xyz", end: "/", place: /[+-]\d+\.\d+[+-]\d+\.\d+.*/gs },
-  { begin: "ilst", end: undefined, place: /[+-]\d\d\.\d+[+-]\d{3}\.\d+[^/]{0,20}\//g },
-];
-const MOST_FOUND = 8;
-const LONGEST_WORDS = 256 * 1024;
+/** A stretch of a file that tells the place. */
+interface Telling {
+  readonly start: number;
+  readonly end: number;
+  /** What says nothing there. */
+  readonly blank: " " | "\0";
+}
 
 /** Pictures and films by their first bytes. */
 const HOLDS_PLACES = /^(?:\xff\xd8|\x89PNG|II\*\0|MM\0\*|RIFF.{4}WEBP|.{4}ftyp)/s;
@@ -27,67 +16,148 @@ const HOLDS_PLACES = /^(?:\xff\xd8|\x89PNG|II\*\0|MM\0\*|RIFF.{4}WEBP|.{4}ftyp)/
  * All else stays as it is, to the byte. Any other file is given back untouched.
  */
 export function withoutPlace(bytes: Uint8Array): Uint8Array {
-  if (!HOLDS_PLACES.test(Buffer.from(bytes.subarray(0, 12)).toString("latin1"))) return bytes;
-  const copy = Buffer.from(bytes);
-  let isChanged = clearPlace(copy);
-  for (const [mark, length] of CAMERA_DATA) {
-    for (const at of marksIn(copy, mark)) isChanged = clearPlace(copy.subarray(at + length)) || isChanged;
-  }
-  for (const { begin, end, place } of WORDS) {
-    for (const at of marksIn(copy, begin)) {
-      const last = end === undefined ? -1 : copy.indexOf(end, at + begin.length, "latin1");
-      const words = copy.subarray(at, last < 0 ? at + LONGEST_WORDS : last).toString("latin1");
-      const without = words.replace(place, (found) => " ".repeat(found.length));
-      if (without === words) continue;
-      copy.write(without, at, "latin1");
-      isChanged = true;
-    }
-  }
-  if (!isChanged) return bytes;
-  if (copy[0] === 0x89) writeSums(copy);
+  const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  if (!HOLDS_PLACES.test(file.toString("latin1", 0, 12))) return bytes;
+  const telling = stretchesOf(file).flatMap(({ start, end }) => {
+    const stretch = file.subarray(start, end);
+    const found = [
+      ...cameraPlaces(stretch),
+      ...namedPlaces(stretch),
+      ...writtenPlaces(stretch),
+      ...filmPlaces(stretch),
+    ];
+    return found.map((part) => ({ ...part, start: start + part.start, end: start + part.end }));
+  });
+  if (telling.length === 0) return bytes;
+  const copy = Buffer.from(file);
+  for (const { start, end, blank } of telling) copy.subarray(start, end).fill(blank);
+  if (copy[0] === 0x89) correctSums(copy, telling);
   return copy;
 }
 
-function marksIn(bytes: Buffer, mark: string): readonly number[] {
+/** Where to look: everywhere, but for what a film shows and sounds like, which is most of it. */
+function stretchesOf(file: Buffer): readonly { readonly start: number; readonly end: number }[] {
+  const whole = [{ start: 0, end: file.length }];
+  if (file.toString("latin1", 4, 8) !== "ftyp") return whole;
+  const boxes = [];
+  for (let start = 0; start + 16 <= file.length; ) {
+    const short = file.readUInt32BE(start);
+    const size = short === 1 ? Number(file.readBigUInt64BE(start + 8)) : short || file.length;
+    if (size < 8) return whole;
+    const end = Math.min(start + size, file.length);
+    boxes.push({ start, end, type: file.toString("latin1", start + 4, start + 8) });
+    start = end;
+  }
+  return boxes.some(({ type }) => type === "moov") ? boxes.filter(({ type }) => type !== "mdat") : whole;
+}
+
+function marksIn(file: Buffer, mark: string): readonly number[] {
   const found: number[] = [];
-  for (let at = bytes.indexOf(mark, 0, "latin1"); at >= 0 && found.length < MOST_FOUND; ) {
-    found.push(at);
-    at = bytes.indexOf(mark, at + 1, "latin1");
+  const bytes = Buffer.from(mark, "latin1");
+  for (let at = file.indexOf(bytes); at >= 0; at = file.indexOf(bytes, at + 1)) found.push(at);
+  return found;
+}
+
+/** A camera's own data are a small TIFF file, wherever in a picture they lie. */
+const cameraPlaces = (file: Buffer): readonly Telling[] =>
+  ["II*\0", "MM\0*"].flatMap((mark) =>
+    marksIn(file, mark).flatMap((at) =>
+      placesInTiff(file.subarray(at), mark === "II*\0").map(({ start, end }) => ({
+        start: at + start,
+        end: at + end,
+        blank: "\0" as const,
+      })),
+    ),
+  );
+
+const GPS_LIST = 0x8825;
+/** The bytes of one value of each type. */
+const SIZES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8];
+/** What says that it is longer is no such value. */
+const LONGEST_VALUE = 0xffff;
+
+function placesInTiff(bytes: Buffer, isLittle: boolean): readonly Pick<Telling, "start" | "end">[] {
+  const tiff = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  const short = (at: number): number => tiff.getUint16(at, isLittle);
+  const long = (at: number): number => tiff.getUint32(at, isLittle);
+  const entriesAt = (list: number): readonly number[] =>
+    Array.from({ length: short(list) }, (_, index) => list + 2 + 12 * index);
+  try {
+    const pointer = entriesAt(long(4)).find((entry) => short(entry) === GPS_LIST);
+    if (pointer === undefined) return [];
+    const list = long(pointer + 8);
+    const entries = entriesAt(list);
+    if (entries.length === 0) return [];
+    const values = entries.map((entry) => {
+      const start = long(entry + 8);
+      return { start, end: start + (SIZES[short(entry + 2)] ?? 0) * long(entry + 4) };
+    });
+    // A short value stands in the list itself.
+    const elsewhere = values.filter(({ start, end }) => end - start > 4 && end - start <= LONGEST_VALUE);
+    return [{ start: list, end: list + 2 + 12 * entries.length }, ...elsewhere];
+  } catch {
+    // It ends too early, or only looks like one.
+    return [];
+  }
+}
+
+/** What is told of a picture in the form of the news agencies begins with this, after an empty name and its length. */
+const AGENCY_DATA = "8BIM\x04\x04";
+/** The numbers under which it names places. */
+const NAMED_PLACES = [26, 27, 90, 92, 95, 100, 101];
+
+function namedPlaces(file: Buffer): readonly Telling[] {
+  const found: Telling[] = [];
+  for (const mark of marksIn(file, AGENCY_DATA)) {
+    for (let at = mark + 12; file[at] === 0x1c && at + 5 <= file.length; ) {
+      const start = at + 5;
+      const end = start + file.readUInt16BE(at + 3);
+      const isPlace = file[at + 1] === 2 && NAMED_PLACES.includes(file[at + 2] ?? 0);
+      if (isPlace && /\S/.test(file.toString("latin1", start, end))) found.push({ start, end, blank: " " });
+      at = end;
+    }
   }
   return found;
 }
 
-/** Empties the list of what is told of the place; says whether there was one. */
-function clearPlace(tiff: Buffer): boolean {
-  const isLittle = tiff.toString("latin1", 0, 4) === "II*\0";
-  if (!isLittle && tiff.toString("latin1", 0, 4) !== "MM\0*") return false;
-  const short = (at: number): number => (isLittle ? tiff.readUInt16LE(at) : tiff.readUInt16BE(at));
-  const long = (at: number): number => (isLittle ? tiff.readUInt32LE(at) : tiff.readUInt32BE(at));
-  const entriesAt = (list: number): number[] =>
-    Array.from({ length: short(list) }, (_, index) => list + 2 + 12 * index);
-  try {
-    const pointer = entriesAt(long(4)).find((entry) => short(entry) === GPS_POINTER);
-    if (pointer === undefined) return false;
-    const list = long(pointer + 8);
-    const entries = entriesAt(list);
-    for (const entry of entries) {
-      const length = (SIZES[short(entry + 2)] ?? 0) * long(entry + 4);
-      if (length > 4) tiff.fill(0, long(entry + 8), long(entry + 8) + length);
-    }
-    tiff.fill(0, list, list + 2 + 12 * entries.length);
-    return entries.length > 0;
-  } catch {
-    // It ends too early to say anything.
-    return false;
-  }
-}
+/** What editing programs write beside that, as attributes or elements. */
+const WRITTEN_PLACE =
+  /:(?:GPS\w*|Sub-?location|Location|City|State|ProvinceState|Country\w*)(?:\s*=\s*(?:"([^"]*)"|'([^']*)')|(?:\s[^<>]*)?>([^<]*)<)/dgi;
+
+const writtenPlaces = (file: Buffer): readonly Telling[] =>
+  marksIn(file, "<rdf:RDF").flatMap((at) => {
+    const end = file.indexOf("</rdf:RDF>", at);
+    const words = file.toString("latin1", at, end < 0 ? at + LONGEST_VALUE : end);
+    return [...words.matchAll(WRITTEN_PLACE)].flatMap(({ indices }) =>
+      (indices?.slice(1) ?? []).flatMap((place) =>
+        place && /\S/.test(words.slice(...place))
+          ? [{ start: at + place[0], end: at + place[1], blank: " " as const }]
+          : [],
+      ),
+    );
+  });
+
+/** What phones write into films: "+48.8577+002.2950/". */
+const COORDINATES = /[+-]\d+\.\d+[+-]\d+\.\d+[^/\0]{0,40}\/?/dg;
+
+const filmPlaces = (file: Buffer): readonly Telling[] =>
+  ["\u00a9xyz", "ilst"].flatMap((mark) =>
+    marksIn(file, mark).flatMap((at) =>
+      [...file.toString("latin1", at, at + LONGEST_VALUE).matchAll(COORDINATES)].map(({ index, 0: { length } }) => ({
+        start: at + index,
+        end: at + index + length,
+        blank: " " as const,
+      })),
+    ),
+  );
 
 /** A PNG picture has a sum of each of its parts, and is broken where one is wrong. */
-function writeSums(png: Buffer): void {
+function correctSums(png: Buffer, changed: readonly Telling[]): void {
   for (let at = 8; at + 12 <= png.length; ) {
     const end = at + 8 + png.readUInt32BE(at);
     if (end + 4 > png.length) return;
-    png.writeUInt32BE(crc32(png.subarray(at + 4, end)), end);
+    if (changed.some(({ start }) => start > at && start < end))
+      png.writeUInt32BE(crc32(png.subarray(at + 4, end)), end);
     at = end + 4;
   }
 }
