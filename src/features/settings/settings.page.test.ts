@@ -375,6 +375,9 @@ it("lists the reader's devices, this one first, and renames them", async () => {
   core.refuses("renameDevice", "Network");
   await page.keyboard.press("Enter");
   await page.getByText("The name could not be saved. The log holds the details.").waitFor();
+  core.refuses("renameDevice", "Refused", "Device display name is too long (max 100)");
+  await page.keyboard.press("Enter");
+  await page.getByText("The name could not be saved: Device display name is too long (max 100).").waitFor();
   core.answers("renameDevice", undefined).answers(
     "devices",
     DEVICES.map((one) => (one.id === "PHONE" ? { ...one, name: "Old phone" } : one)),

@@ -4,15 +4,17 @@ import { useAttempt } from "../../../common/controls/dialogs/use-attempt.ts";
 import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
 import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
+import { type ProblemLines, problemLineOf, withReason } from "../../../common/controls/problem-lines.ts";
 import type { DeviceListStore } from "../../../common/core/encryption/device-list-store.ts";
-import { CoreError } from "../../../shared/core-error.ts";
 import type { OwnDevice } from "../../../shared/core-port/encryption.ts";
 import { Logger } from "../../../shared/log.ts";
 import { deviceTitle } from "./device-words.ts";
 
 const logger = new Logger("features/settings/devices/rename-device-dialog");
 
-const PROBLEM = "The name could not be saved. The log holds the details.";
+const PROBLEM = "The name could not be saved";
+/** Homeservers have limits of their own for names, and say them. */
+const REFUSALS: ProblemLines = { Refused: withReason(PROBLEM), Forbidden: withReason(PROBLEM) };
 
 interface RenameDeviceDialogProps {
   readonly device: OwnDevice;
@@ -35,11 +37,7 @@ export function RenameDeviceDialog({ device, devices, onClose }: RenameDeviceDia
   };
   const failed = (error: unknown, isGone: boolean): string => {
     logger.warn("the device's name could not be saved", { error });
-    // Homeservers have limits of their own for names, and say them.
-    const text =
-      error instanceof CoreError && error.kind === "Failed"
-        ? `The name could not be saved: ${error.message}.`
-        : PROBLEM;
+    const text = problemLineOf(REFUSALS, error) ?? `${PROBLEM}. The log holds the details.`;
     return isGone ? `${nameInSentence(deviceTitle(device))}: ${text}` : text;
   };
 
