@@ -8,6 +8,7 @@ it.each([
   ["WrongPassword", "The user name or the password is wrong."],
   ["Network", "The homeserver could not be reached."],
   ["Forbidden", "The homeserver refused the sign-in: words."],
+  ["NotOffered", "This homeserver is too old for Talvero. Whoever runs it can bring it up to date."],
   ["LoginFailed", "The homeserver refused the sign-in: words."],
   ["Failed", "Something went wrong. The log holds the details."],
   ["toString", "Something went wrong. The log holds the details."],

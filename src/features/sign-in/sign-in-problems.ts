@@ -6,6 +6,7 @@ const PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
   Network: (tried) => `${SERVER_PROBLEMS.Network}${tried.startsWith("Talvero ") ? ` ${tried}` : ""}`,
   WrongPassword: "The user name or the password is wrong.",
+  NotOffered: "This homeserver is too old for Talvero. Whoever runs it can bring it up to date.",
   InvalidServerName: "That is neither a server name nor a homeserver's address.",
   RoomAddress:
     "That leads to a room. Your homeserver stands at the end of your user name, as example.org does in @ada:example.org.",
