@@ -87,7 +87,8 @@ export interface CoreApp extends Answering<"app"> {
    * take much of the processor, which the first window needs until then.
    */
   restore(isShown?: Promise<void>): Promise<CoreSession | undefined>;
-  signInWay(homeserver: string): Promise<SignInWay>;
+  /** `onStep` hears what it waits for, where that is not the homeserver alone. */
+  signInWay(homeserver: string, onStep?: (step: "KeyStore" | "AskingServer") => void): Promise<SignInWay>;
   loginWithPassword(homeserver: string, user: string, password: string): Promise<CoreSession>;
   /** Resumes the session that waits for a new sign-in. Kind "SessionLost" when it is gone. */
   resumeWithPassword(password: string): Promise<CoreSession>;

@@ -3,18 +3,18 @@ import type { SignInAttempt, SignInStep } from "./sign-in-attempt.ts";
 import { NO_WAY_PROBLEM } from "./sign-in-problems.ts";
 
 const STEP_STAGES: Readonly<Record<SignInStep, string>> = {
+  KeyStore: "Waiting for the desktop's password store. Unlock it if it asks you to.",
   AskingServer: "Asking the server how to sign in.",
   Browser: "Waiting for the browser. Finish the sign-in there.",
   Password: "Signing in.",
 };
 
 /**
- * What is under way. Without an attempt of this page's own that is what the account says: the page may have been
- * loaded while a sign-in ran.
+ * What is under way, as the account says it: the page may have been loaded while a sign-in ran, and knows of its own attempts
+ * only how they began.
  */
 function stepOf(account: Account, { running, outcome }: SignInAttempt): SignInStep | undefined {
-  if (running !== undefined || outcome) return running;
-  return account.kind === "SigningIn" ? account.step : undefined;
+  return account.kind === "SigningIn" && !outcome ? account.step : running;
 }
 
 export const isSigningIn = (account: Account, attempt: SignInAttempt): boolean =>
@@ -23,7 +23,7 @@ export const isSigningIn = (account: Account, attempt: SignInAttempt): boolean =
 /** A password that was sent can't be called back. */
 export function canCancel(account: Account, attempt: SignInAttempt): boolean {
   const step = stepOf(account, attempt);
-  return step === "AskingServer" || step === "Browser";
+  return step !== undefined && step !== "Password";
 }
 
 /** Says where the sign-in stands. After a failure the problem line completes the sentence. */

@@ -45,6 +45,9 @@ it("signs in with a password, which only a homeserver that was asked ever gets",
   const first = await asking;
   expect(first.args).toEqual(["first.example"]);
   await tells(page, "Asking the server how to sign in.");
+  core.starts("account", { kind: "SigningIn", step: "KeyStore" });
+  await tells(page, "Waiting for the desktop's password store. Unlock it if it asks you to.");
+  core.starts("account", { kind: "SignedOut" });
 
   await field(page, "Homeserver").fill("second.example");
   first.answer("Password");

@@ -3,6 +3,9 @@ import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { coreFolder, failureKind } from "../../testing/core-run.ts";
 import { openFakeHomeserver } from "../../testing/fake-homeserver.ts";
+import type { AppServices } from "../app/app-services.ts";
+import type { SecretStore } from "../secrets/secret-store.ts";
+import { openAccounts } from "./accounts.ts";
 
 test("a homeserver that never answers does not hold up the app's end", async () => {
   const asked = Promise.withResolvers<void>();
@@ -17,6 +20,31 @@ test("a homeserver that never answers does not hold up the app's end", async () 
   await folder.remove();
   server.closeAllConnections();
   server.close();
+});
+
+test("says that a sign-in waits for the password store, and then for the homeserver", async () => {
+  const server = await openFakeHomeserver(() => undefined);
+  onTestFinished(server.close);
+  const unlocked = Promise.withResolvers<void>();
+  const secrets = { check: () => unlocked.promise } as SecretStore;
+  const { operations } = openAccounts("/nowhere", secrets, {} as AppServices);
+  const steps: string[] = [];
+  const asking = operations.signInWay(server.address, (step) => steps.push(step));
+  await expect.poll(() => steps).toEqual(["KeyStore"]);
+  unlocked.resolve();
+  expect(await asking).toBe("Password");
+  expect(steps).toEqual(["KeyStore", "AskingServer"]);
+});
+
+test("tells a homeserver that is too old from one that fails", async () => {
+  const server = await openFakeHomeserver(({ path }) => {
+    if (path === "/versions") return { versions: ["r0.6.1"] };
+    return { status: 404, body: { errcode: "M_UNRECOGNIZED", error: "Unrecognized request" } };
+  });
+  onTestFinished(server.close);
+  const folder = coreFolder();
+  onTestFinished(folder.remove);
+  expect(await failureKind((await folder.open()).signInWay(server.address))).toBe("NotOffered");
 });
 
 const RIGHT = { user_id: "@kim:test", device_id: "DEVICE", access_token: "token" };

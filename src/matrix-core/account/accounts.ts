@@ -1,5 +1,6 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import type { AppServices } from "../app/app-services.ts";
 import type { BrowserLogin, CoreApp, CoreSession } from "../interface.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
@@ -15,6 +16,9 @@ import type { SessionRecord } from "./own-file.ts";
 import { logIn, signInWayOf } from "./password-login.ts";
 
 const log = new Logger("matrix-core/account/accounts");
+
+/** A secret service that is open answers sooner. One that is locked asks the reader for a password. */
+const OPEN_SERVICE_MS = 700;
 
 type AccountOperations = Pick<
   CoreApp,
@@ -115,9 +119,14 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
           });
       },
 
-      async signInWay(homeserver) {
+      async signInWay(homeserver, onStep) {
         // Better now than after a password was typed.
-        await secrets.check();
+        const check = secrets.check();
+        if (!(await within(OPEN_SERVICE_MS, check))) {
+          onStep?.("KeyStore");
+          await untilEnd(check);
+          onStep?.("AskingServer");
+        }
         return untilEnd(findHomeserver(homeserver).then(signInWayOf));
       },
 

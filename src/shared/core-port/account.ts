@@ -31,7 +31,8 @@ export type Account =
     }
   | {
       readonly kind: "SigningIn";
-      readonly step: "AskingServer" | "Password" | "Browser";
+      /** KeyStore while the system's secret service waits, which may ask the reader to unlock it. */
+      readonly step: "KeyStore" | "AskingServer" | "Password" | "Browser";
       /** Only while a session that waits for a new sign-in is resumed. */
       readonly userId?: UserId;
       readonly isKeyless?: boolean;

@@ -60,10 +60,19 @@ describe("the account at the start", () => {
 describe("signing in", () => {
   it("stands signed out again before the way is answered", async () => {
     const { core, page } = await runCoreHost();
-    core.gives("app", "signInWay", "Browser");
+    const way = core.holds("app", "signInWay");
     const account = page.follow("account");
-    expect(await page.request("signInWay", SERVER)).toBe("Browser");
-    expect(account.items.slice(1)).toEqual([{ kind: "SigningIn", step: "AskingServer" }, { kind: "SignedOut" }]);
+    const asking = page.request("signInWay", SERVER);
+    await turns();
+    const [, onStep] = core.lastArgs("app", "signInWay") as [string, (step: string) => void];
+    onStep("KeyStore");
+    way.gives("Browser");
+    expect(await asking).toBe("Browser");
+    expect(account.items.slice(1)).toEqual([
+      { kind: "SigningIn", step: "AskingServer" },
+      { kind: "SigningIn", step: "KeyStore" },
+      { kind: "SignedOut" },
+    ]);
     expect(page.received.at(-1)?.type).toBe("answer");
   });
 

@@ -129,8 +129,11 @@ export class SessionHolder {
   async signInWay(homeserver: string): Promise<SignInWay> {
     this.#demandSignedOut();
     const attempt = this.#attempts.start();
-    this.#setAccount({ kind: "SigningIn", step: "AskingServer" });
-    const asking = this.#app.signInWay(homeserver);
+    const tell = (step: "KeyStore" | "AskingServer"): void => {
+      if (this.#attempts.isCurrent(attempt)) this.#setAccount({ kind: "SigningIn", step });
+    };
+    tell("AskingServer");
+    const asking = this.#app.signInWay(homeserver, tell);
     await Promise.allSettled([asking]);
     // A cancel has set the account already.
     if (!this.#attempts.isCurrent(attempt)) throw cancelled();
