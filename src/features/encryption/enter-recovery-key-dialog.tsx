@@ -17,7 +17,7 @@ export function EnterRecoveryKeyDialog({ core, onClose }: EnterRecoveryKeyDialog
       title="Enter your recovery key"
       text="The recovery key verifies this device and unlocks your encrypted message history. If you have lost it, reset your identity in the settings under Encryption."
       shape="Form"
-      field={{ label: "Recovery Key", kind: "Code", autoComplete: "off", trimmed: true }}
+      field={{ label: "Recovery Key", kind: "Code", autoComplete: "off" }}
       confirm={{ label: "Continue", kind: "Primary" }}
       checkingLine="Checking the key..."
       check={async (recoveryKey) => {

@@ -90,12 +90,11 @@ it("offers what fits when recovery can't simply be set up", async () => {
 
   core.refuses("recover", "WrongRecoveryKey");
   await button(page, "Enter recovery key").click();
-  await page.keyboard.type("  ");
   expect(await button(page, "Continue").isDisabled()).toBe(true);
-  await page.keyboard.type("EsTc ");
+  await page.keyboard.type("  EsTc ");
   await page.keyboard.press("Enter");
   await page.getByText("That recovery key is not right. Check it and try again.").waitFor();
-  expect(core.sent("recover")).toEqual([["EsTc"]]);
+  expect(core.sent("recover"), "blanks can be part of a passphrase").toEqual([["  EsTc "]]);
   expect(await selection(page), "the field is ready for another key").toBe("  EsTc ");
   core.refuses("recover", "Network");
   await page.keyboard.press("Enter");

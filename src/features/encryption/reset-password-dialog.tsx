@@ -19,7 +19,7 @@ export function ResetPasswordDialog({ core, onFinished, onCancel }: ResetPasswor
       title="Confirm with your password"
       text="Enter your account password to finish resetting your identity."
       shape="Question"
-      field={{ label: "Password", kind: "Password", autoComplete: "current-password", trimmed: false }}
+      field={{ label: "Password", kind: "Password", autoComplete: "current-password" }}
       confirm={{ label: "Reset identity", kind: "Danger" }}
       checkingLine="Resetting your identity..."
       check={async (password) => onFinished(await core.finishIdentityReset(password))}

@@ -12,8 +12,6 @@ interface SecretDialogProps {
     readonly label: string;
     readonly kind: "Code" | "Password";
     readonly autoComplete: string;
-    /** Blanks round the secret are not part of it. */
-    readonly trimmed: boolean;
   };
   readonly confirm: { readonly label: string; readonly kind: ButtonKind };
   /** Shown while the secret is checked. */
@@ -40,7 +38,6 @@ export function SecretDialog({
   const { busy: checking, problem, attempt } = useAttempt();
   const input = useRef<HTMLInputElement>(null);
   const fieldId = useId();
-  const secret = field.trimmed ? typed.trim() : typed;
   const problemOf = (error: unknown, isGone: boolean): string => {
     const text = failed(error, isGone);
     return isGone && text !== "" ? `${title}: ${text}` : text;
@@ -59,8 +56,8 @@ export function SecretDialog({
       secondary={{ label: "Cancel", kind: "Secondary", onClick: onCancel }}
       primary={{
         ...confirm,
-        disabled: checking || secret === "",
-        onClick: () => void attempt(() => check(secret), problemOf),
+        disabled: checking || typed === "",
+        onClick: () => void attempt(() => check(typed), problemOf),
       }}
       onClose={onCancel}
       onBackdrop={onCancel}

@@ -148,7 +148,7 @@ const ASKED_FIRST = { step: { kind: "SetUp", refusal: "RecoveryKey" } };
 
 test.each<[string, KeyMaking, typeof ASKED_BESIDE_THE_ROOMS | typeof ASKED_FIRST]>([
   ["a recovery key", behindOneKey(), ASKED_BESIDE_THE_ROOMS],
-  ["a recovery key made from a passphrase", behindOneKey(WORDS), ASKED_BESIDE_THE_ROOMS],
+  ["a recovery key made from a passphrase that ends with a blank", behindOneKey(`${WORDS} `), ASKED_BESIDE_THE_ROOMS],
   ["a key backup's own key, without an identity", backupAlone(), ASKED_FIRST],
   ["a key backup's own passphrase, without an identity", backupAlone(WORDS), ASKED_FIRST],
   ["one passphrase for the identity and an older backup", identityBesideBackup(WORDS), ASKED_BESIDE_THE_ROOMS],

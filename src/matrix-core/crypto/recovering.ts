@@ -52,8 +52,12 @@ async function typedKey(
   }
   const rounds = count(iterations) ?? 0;
   if (text(salt) === undefined || rounds === 0 || rounds > MOST_ROUNDS || bits !== 256) return undefined;
-  const key = await deriveRecoveryKeyFromPassphrase(typed, salt as string, rounds);
-  return (await isRight(key)) ? key : undefined;
+  // Blanks round the words may be part of them, or come from a copy.
+  for (const words of new Set([typed, typed.trim()])) {
+    const key = await deriveRecoveryKeyFromPassphrase(words, salt as string, rounds);
+    if (await isRight(key)) return key;
+  }
+  return undefined;
 }
 
 async function defaultKeyId(homeserver: SessionContext["homeserver"]): Promise<string | undefined> {

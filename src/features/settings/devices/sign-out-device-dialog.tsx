@@ -24,7 +24,7 @@ export function SignOutDeviceDialog({ device, devices, onClose }: SignOutDeviceD
       title={`Sign out ${nameInSentence(deviceTitle(device))}`}
       text="That device loses access to your account and its encrypted messages. Enter your password to confirm."
       shape="Question"
-      field={{ label: "Password", kind: "Password", autoComplete: "current-password", trimmed: false }}
+      field={{ label: "Password", kind: "Password", autoComplete: "current-password" }}
       confirm={{ label: "Sign out", kind: "Danger" }}
       checkingLine="Signing the device out..."
       check={async (password) => {
