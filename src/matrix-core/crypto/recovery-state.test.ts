@@ -102,7 +102,7 @@ test.each<[string, Partial<IdentityFacts>, string, object, string | undefined]>(
   ],
   ["a backup that somebody has deleted", { backup: "None" }, "Disabled", { kind: "SetUp" }, undefined],
   ["a recovery key of an older identity", { recoveryKey: "Lacks" }, "Disabled", { kind: "SetUp" }, undefined],
-  ["a homeserver without a key backup", { backup: "NotOffered" }, "Enabled", { kind: "Passed" }, undefined],
+  ["a homeserver without a key backup", { backup: "NotOffered" }, "WithoutBackup", { kind: "Passed" }, undefined],
   [
     "a homeserver without identities",
     { hasIdentity: false, offersIdentity: false, holdsIdentity: false, isVerified: false },
@@ -120,7 +120,7 @@ test.each<[string, Partial<IdentityFacts>, string, object, string | undefined]>(
       recoveryKey: "None",
       backup: "NotOffered",
     },
-    "Disabled",
+    "NotOffered",
     { kind: "Passed" },
     undefined,
   ],

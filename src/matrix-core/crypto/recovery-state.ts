@@ -32,11 +32,13 @@ export interface IdentityFacts {
 export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStatus {
   if (!facts) return "Unknown";
   const { recoveryKey, hasIdentity, offersIdentity, backup } = facts;
+  if (!offersIdentity && backup === "NotOffered") return "NotOffered";
   if (recoveryKey === "None" || backup === "GivenUp" || needsBackupKey(facts)) return "Disabled";
   // A recovery key that does not open everything is worth as much as none to a device that can make a new one.
   if (recoveryKey === "Lacks") return refusalOf(facts) ? "Incomplete" : "Disabled";
   if (lacksKeys(facts)) return "Incomplete";
-  return hasIdentity === offersIdentity && backup !== "None" ? "Enabled" : "Disabled";
+  if (hasIdentity !== offersIdentity || backup === "None") return "Disabled";
+  return backup === "NotOffered" ? "WithoutBackup" : "Enabled";
 }
 
 /** Keys of the account's are somewhere, but not here. */
@@ -62,8 +64,7 @@ export function refusalOf(facts: IdentityFacts): RecoveryRefusal | undefined {
 export function recoveryStepOf(facts: IdentityFacts | undefined, hasPassed: boolean): RecoveryStep {
   const status = recoveryStatusOf(facts);
   if (!facts || status === "Unknown") return { kind: hasPassed ? "Passed" : "Checking" };
-  const hasNothingToRecover = !facts.offersIdentity && facts.backup === "NotOffered";
-  if (status !== "Disabled" || hasNothingToRecover) return { kind: "Passed" };
+  if (status !== "Disabled") return { kind: "Passed" };
   const refusal = refusalOf(facts);
   return refusal ? { kind: "SetUp", refusal } : { kind: "SetUp" };
 }

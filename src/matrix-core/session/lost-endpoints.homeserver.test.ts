@@ -60,12 +60,13 @@ const recovers = async ({ session, signInAgain }: Reader): Promise<void> => {
   const step = latest(session.followRecoveryStep);
   await until(step, (now) => now?.kind === "SetUp");
   const key = await session.setUpRecovery();
-  await until(latest(session.followRecovery), (now) => now === "Enabled");
+  const isSetUp = (now: unknown): boolean => now === "Enabled" || now === "WithoutBackup";
+  await until(latest(session.followRecovery), isSetUp);
   await until(step, (now) => now?.kind === "Passed");
   const second = await signInAgain();
   await until(latest(second.followNotice), (now) => now?.recovery === "EnterKey");
   await second.recover(key);
-  await until(latest(second.followRecovery), (now) => now === "Enabled");
+  await until(latest(second.followRecovery), isSetUp);
 };
 
 const showsPicture = async ({ session, ada, kim }: Reader): Promise<void> => {

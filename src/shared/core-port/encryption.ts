@@ -17,7 +17,8 @@ export interface EncryptionNotice {
   readonly recovery?: "EnterKey" | "ResetIdentity";
 }
 
-export type RecoveryStatus = "Unknown" | "Disabled" | "Incomplete" | "Enabled";
+/** WithoutBackup is as much as there can be where the homeserver keeps identities alone, and NotOffered where it keeps neither. */
+export type RecoveryStatus = "Unknown" | "Disabled" | "Incomplete" | "Enabled" | "WithoutBackup" | "NotOffered";
 
 /** Why recovery can't simply be set up, by what the reader can do instead. */
 export type RecoveryRefusal = "RecoveryKey" | "OtherDevice" | "ResetIdentity";

@@ -9,6 +9,8 @@ test.each<[RecoveryStatus | undefined, EncryptionNotice | undefined, RegExp | un
   ["Unknown", unverified, /^Checking/, []],
   ["Disabled", unverified, undefined, []],
   ["Enabled", unverified, /^Recovery is set up/, ["ChangeKey"]],
+  ["WithoutBackup", {}, /^Your recovery key verifies a new device. Your homeserver keeps no backup/, ["ChangeKey"]],
+  ["NotOffered", {}, /^Your homeserver keeps no backup/, []],
   ["Incomplete", { ...unverified, recovery: "ResetIdentity" }, /Reset your identity/, ["ResetIdentity"]],
   [
     "Incomplete",

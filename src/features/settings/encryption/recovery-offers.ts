@@ -14,6 +14,9 @@ export const RECOVERY_BUTTONS: Readonly<Record<RecoveryAction, string>> = {
 type Status = RecoveryStatus | undefined;
 type Notice = EncryptionNotice | undefined;
 
+const ONLY_HERE =
+  "Your homeserver keeps no backup of the keys to your encrypted messages: this device can read them until you sign out.";
+
 /** Where recovery stands; nothing while it is off. */
 export function recoveryStatusSentence(status: Status, notice: Notice): string | undefined {
   switch (status) {
@@ -21,6 +24,10 @@ export function recoveryStatusSentence(status: Status, notice: Notice): string |
       return undefined;
     case "Enabled":
       return "Recovery is set up. Your keys are backed up and locked with your recovery key.";
+    case "WithoutBackup":
+      return `Your recovery key verifies a new device. ${ONLY_HERE}`;
+    case "NotOffered":
+      return ONLY_HERE;
     case "Incomplete":
       return notice?.recovery === "ResetIdentity"
         ? "This device does not have your keys, and no recovery key or other device holds them. Reset your identity to set up recovery again."
@@ -32,7 +39,7 @@ export function recoveryStatusSentence(status: Status, notice: Notice): string |
 
 /** What fits best comes first. */
 export function offeredRecoveryActions(status: Status, notice: Notice): readonly RecoveryAction[] {
-  if (status === "Enabled") return ["ChangeKey"];
+  if (status === "Enabled" || status === "WithoutBackup") return ["ChangeKey"];
   if (status !== "Incomplete") return [];
   if (notice?.recovery === "ResetIdentity") return ["ResetIdentity"];
   // Nobody but the reader knows that the recovery key is lost. Without it and another device there is no other way on.
