@@ -5,30 +5,18 @@ const log = new Logger("matrix-core/background-work");
 
 const RETRY_MS = 60_000;
 
-type Piece = () => Promise<void>;
-
 /**
  * Gives what starts a piece of work that nobody waits for: one run after another, and a retry a minute after one that
- * failed. Nothing starts any more once `closing` is aborted. Of several pieces one that fails holds up none of the others.
+ * failed. Nothing starts any more once `closing` is aborted.
  */
-export function backgroundWork(
-  what: string,
-  closing: AbortSignal,
-  work: () => Promise<void> | readonly Piece[],
-): () => void {
+export function backgroundWork(what: string, closing: AbortSignal, work: () => Promise<void>): () => void {
   const runs = new WriteChain();
   let retry: NodeJS.Timeout | undefined;
   const start = (): void => {
     clearTimeout(retry);
     runs
       .run(async () => {
-        const begun = closing.aborted ? [] : work();
-        if (!("length" in begun)) return begun;
-        const failures: unknown[] = [];
-        for (const piece of begun) {
-          if (!closing.aborted) await piece().catch((error: unknown) => failures.push(error));
-        }
-        if (failures.length > 0) throw failures[0];
+        if (!closing.aborted) await work();
       })
       .catch((error: unknown) => {
         if (closing.aborted) return;
@@ -38,4 +26,21 @@ export function backgroundWork(
       });
   };
   return start;
+}
+
+/**
+ * Does such work for one after another, until `closing` is aborted. Where it fails, that holds up none of the others, and is
+ * told at the end.
+ */
+export async function forEachOf<Item>(
+  items: Iterable<Item>,
+  closing: AbortSignal,
+  work: (item: Item) => Promise<void>,
+): Promise<void> {
+  const failures: unknown[] = [];
+  for (const item of items) {
+    if (closing.aborted) return;
+    await work(item).catch((error: unknown) => failures.push(error));
+  }
+  if (failures.length > 0) throw failures[0];
 }

@@ -1,4 +1,4 @@
-import { backgroundWork } from "../background-work.ts";
+import { backgroundWork, forEachOf } from "../background-work.ts";
 import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
 import { whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -24,7 +24,7 @@ export function watchOwnThreads(context: SessionContext): OwnThreads {
     );
 
   const learn = backgroundWork("learning who takes part in threads", closing, () =>
-    unknown().map(({ room, rootId }) => async () => {
+    forEachOf(unknown(), closing, async ({ room, rootId }) => {
       const roomId = rooms.idOf(room) ?? "";
       const root = await homeserver.background
         .event(roomId, rootId)

@@ -1,9 +1,12 @@
 import { Logger } from "../../shared/log.ts";
+import { judge } from "../attention/push-rules.ts";
+import { readWishes } from "../attention/reader-wishes.ts";
 import { readPositionOf } from "../attention/unread.ts";
-import { backgroundWork } from "../background-work.ts";
+import { backgroundWork, forEachOf } from "../background-work.ts";
 import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
 import { whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import type { StoredRoom } from "../storage/room-store.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 
@@ -25,25 +28,40 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
   const { database, rooms, events, changes, synced, closing, userId } = context;
   const gaps = (): Readonly<Record<string, Gap>> => rooms.kept(KEPT) ?? {};
 
-  /** To a device that is new to a room only what the reader has not read on another one is news. */
-  const waitsSince = (room: number, roomId: string): number | undefined => {
-    const read = rooms.room(roomId)?.notificationCount ? readPositionOf(database, userId, room) : undefined;
-    return read?.isExact === false ? read.time : undefined;
+  /**
+   * Whether messages that the homeserver can't read may wait for the reader: it counts them, unless their rules let through
+   * mentions alone.
+   */
+  const mayWait = ({ roomId, notificationCount, joinedCount }: StoredRoom): boolean => {
+    const { rules, modes } = readWishes(rooms);
+    if (notificationCount > 0 || !rules) return notificationCount > 0;
+    const anyMessage = { roomId, type: "m.room.encrypted", sender: "", content: {}, readerName: "" };
+    const isCounted = judge(rules, { ...anyMessage, memberCount: joinedCount ?? 3, mayNotify: () => false }).notify;
+    return !isCounted && modes.get(roomId) !== "Muted";
   };
 
-  const gapIn = ({ room, roomId, gap }: RoomChange): Gap | undefined => {
-    // A sync tells also of rooms that the reader has just left, or declined to join.
-    const joined = gap && rooms.room(roomId)?.membership === "join";
-    const live = joined && rooms.encryptionOf(roomId) ? events.live(room) : undefined;
-    if (live?.before === undefined) return undefined;
+  /** Since when the reader has missed something; never on a device that is new to a room which they have read on another. */
+  const missedSince = (room: StoredRoom, segment: number): number | undefined => {
     const last = database.get<{ time: number }>(
       `SELECT time FROM event WHERE room = ?1
        AND segment = (SELECT max(segment) FROM segment WHERE room = ?1 AND segment < ?2) ORDER BY position DESC LIMIT 1`,
-      room,
-      live.segment,
+      room.number,
+      segment,
     );
-    const time = last?.time ?? waitsSince(room, roomId);
-    return time === undefined ? undefined : { end: live.before, since: Math.min(time, gaps()[roomId]?.since ?? time) };
+    if (last) return last.time;
+    const read = mayWait(room) ? readPositionOf(database, userId, room.number) : undefined;
+    return read?.isExact === false ? read.time : undefined;
+  };
+
+  /** A sync tells also of rooms that the reader has just left, or declined to join. */
+  const gapIn = ({ room: number, roomId, gap }: RoomChange): Gap | undefined => {
+    const room = gap ? rooms.room(roomId) : undefined;
+    const live = room?.membership === "join" && room.encryption ? events.live(number) : undefined;
+    if (!room || live?.before === undefined) return undefined;
+    const since = missedSince(room, live.segment);
+    return since === undefined
+      ? undefined
+      : { end: live.before, since: Math.min(since, gaps()[roomId]?.since ?? since) };
   };
 
   const readGap = async (roomId: string, { end, since }: Gap): Promise<void> => {
@@ -56,7 +74,7 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
   };
 
   const readGaps = backgroundWork("reading what encrypted rooms said in a gap", closing, () =>
-    Object.entries(gaps()).map(([roomId, gap]) => async () => {
+    forEachOf(Object.entries(gaps()), closing, async ([roomId, gap]) => {
       await readGap(roomId, gap).catch(
         whereRefusedForGood(() => log.debug("the homeserver doesn't give what a sync has left out", { roomId })),
       );
@@ -66,15 +84,20 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
     }),
   );
 
-  const unfollow = changes.follow((step) => {
+  // Noted with the gaps themselves: nothing tells of them again.
+  const underive = changes.derive((step) => {
     const found = [...step.rooms.values()].flatMap((change) => {
       const gap = gapIn(change);
       return gap ? [[change.roomId, gap] as const] : [];
     });
-    if (found.length === 0) return;
-    rooms.keep(KEPT, { ...gaps(), ...Object.fromEntries(found) });
-    readGaps();
+    if (found.length > 0) rooms.keep(KEPT, { ...gaps(), ...Object.fromEntries(found) });
+  });
+  const unfollow = changes.follow((step) => {
+    if ([...step.rooms.values()].some(({ gap }) => gap)) readGaps();
   });
   void synced.then(readGaps);
-  return unfollow;
+  return () => {
+    underive();
+    unfollow();
+  };
 }

@@ -1,5 +1,5 @@
 import { Logger } from "../../shared/log.ts";
-import { backgroundWork } from "../background-work.ts";
+import { backgroundWork, forEachOf } from "../background-work.ts";
 import { type Content, text } from "../matrix-event.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -79,15 +79,14 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
   };
   const putAllBack = backgroundWork("putting the reader's names in rooms back", closing, async () => {
     if (overwriting && !underWay()) keep(undefined);
-    for (const roomId of Object.keys(overwriting?.own ?? {})) {
-      if (closing.aborted) return;
-      await putBack(roomId).catch((error: unknown) => {
+    await forEachOf(Object.keys(overwriting?.own ?? {}), closing, (roomId) =>
+      putBack(roomId).catch((error: unknown) => {
         const isRefused = error instanceof HomeserverError && !error.mayPass;
         if (!isRefused) throw error;
         log.debug("a room did not take the reader's own name back", { roomId, error });
         setOwn(roomId, undefined);
-      });
-    }
+      }),
+    );
   });
   void synced.then(putAllBack);
   const unfollow = changes.follow((step) => {

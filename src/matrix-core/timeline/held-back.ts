@@ -1,5 +1,5 @@
 import { Logger } from "../../shared/log.ts";
-import { backgroundWork } from "../background-work.ts";
+import { backgroundWork, forEachOf } from "../background-work.ts";
 import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import { fetchInvitationsOf } from "../rooms/late-invitations.ts";
 import { sharedRoomIds } from "../rooms/shared-rooms.ts";
@@ -63,21 +63,21 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
   };
 
   const fetchDue = backgroundWork("fetching what ignored people wrote", closing, () => {
-    const due = Object.entries(heldBack.due);
-    const people = new Set(due.map(([person]) => person));
-    return [
-      async () => {
-        if (people.size > 0) await fetchInvitationsOf(context, people).catch(unlessRefused);
-      },
-      ...due.map(([person, since]) => async () => {
-        for (const roomId of await sharedRoomIds(context, person)) {
-          if (closing.aborted) return;
-          await fetchFrom(roomId, person, since).catch(unlessRefused);
-        }
-        const { [person]: _, ...others } = heldBack.due;
-        keep({ ...heldBack, due: others });
-      }),
-    ];
+    const { due } = heldBack;
+    /** Those of all of them, asked for once. */
+    let invitations: Promise<void> | undefined;
+    const fetchInvitations = (): Promise<void> => {
+      invitations ??= fetchInvitationsOf(context, new Set(Object.keys(due)));
+      return invitations;
+    };
+    return forEachOf(Object.entries(due), closing, async ([person, since]) => {
+      const shared = [...(await sharedRoomIds(context, person))];
+      const parts = [fetchInvitations, ...shared.map((roomId) => () => fetchFrom(roomId, person, since))];
+      await forEachOf(parts, closing, (fetchPart) => fetchPart().catch(unlessRefused));
+      if (closing.aborted) return;
+      const { [person]: _, ...others } = heldBack.due;
+      keep({ ...heldBack, due: others });
+    });
   });
 
   // Whoever was ignored before this device heard of it is missing from all that it has.
