@@ -4,6 +4,10 @@ import { folded } from "../../shared/folded.ts";
 import { nameDistance, nearest } from "../../shared/name-distance.ts";
 import { personNearness, searchTermOf } from "../../shared/search-term.ts";
 
+type PersonCandidate = InviteCandidate & { readonly kind: "Person" };
+
+export const isPerson = (candidate: InviteCandidate): candidate is PersonCandidate => candidate.kind === "Person";
+
 /** Tells a candidate from every other one. */
 export const candidateKey = (candidate: InviteCandidate): string =>
   candidate.kind === "Person" ? candidate.userId : candidate.roomId;
@@ -12,9 +16,20 @@ export const candidateKey = (candidate: InviteCandidate): string =>
 export const idLineOf = (candidate: InviteCandidate): string | undefined =>
   candidate.kind === "Person" ? candidate.userId : undefined;
 
-/** What stands in place of the candidates where there are none, once that is known. */
+const NO_RESULTS = "No results found";
+const WHOLE_ID = /^@[^\s:]+:\S+$/;
+
+/**
+ * What stands in place of the candidates where there are none, once that is known. Many homeservers find by name only those
+ * who share a room with the reader, so that a newcomer needs their friends' ids.
+ */
 export function nobodyLine(typed: string, isRead: boolean, hasAnswered: boolean): string | undefined {
-  if (typed.trim() !== "") return hasAnswered ? "No results found" : undefined;
+  const words = typed.trim();
+  if (words !== "" && hasAnswered) {
+    return WHOLE_ID.test(words)
+      ? NO_RESULTS
+      : `${NO_RESULTS}. Whoever shares no room with you may be found only by their whole ID, such as @name:server.`;
+  }
   return isRead ? "Search for people by their name, or by their whole ID, such as @name:server." : undefined;
 }
 

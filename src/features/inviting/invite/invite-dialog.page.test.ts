@@ -54,6 +54,24 @@ test("people are invited and groups get the link, each row on its own, and what 
   ]);
 });
 
+test("whoever was found and invited stays in their row as sent, and is found again though the core leaves them out", async () => {
+  const core = account().answers("searchPeople", [person("Leander Holm"), person("Leandra Weiss")]);
+  const page = await openPage(core);
+  await inviteToSpace(page);
+  await words(page).fill("lean");
+  await row(page, "Leander Holm").getByRole("button", { name: "Invite" }).click();
+  await row(page, "Leander Holm").getByRole("button", { name: "Sent" }).and(page.locator(":focus")).waitFor();
+  const names = () =>
+    dialog(page)
+      .getByRole("listitem")
+      .evaluateAll((rows) => rows.map((one) => one.ariaLabel));
+  expect(await names()).toEqual(["Leander Holm", "Leandra Weiss"]);
+  core.answers("searchPeople", []);
+  await words(page).fill("leander");
+  await expect.poll(names).toEqual(["Leander Holm"]);
+  await row(page, "Leander Holm").getByRole("button", { name: "Sent" }).waitFor();
+});
+
 test("the link is copied once it is read, and the reader is told when it can't be", async () => {
   const core = account();
   const reading = core.holds("inviteLink");
@@ -95,7 +113,9 @@ test("whoever has nobody to invite yet is told how to find people", async () => 
   await inviteToSpace(page);
   await dialog(page).getByText("by their whole ID").waitFor();
   await words(page).fill("nemo");
-  await dialog(page).getByText("No results found").waitFor();
+  await dialog(page).getByText("No results found. ").and(dialog(page).getByText("by their whole ID")).waitFor();
+  await words(page).fill("@nemo:sea.test");
+  await dialog(page).getByText("No results found", { exact: true }).waitFor();
 });
 
 test("a long name leaves room for what is said of it", async () => {

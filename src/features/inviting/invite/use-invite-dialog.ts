@@ -8,7 +8,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { InviteCandidate } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
-import { candidateKey, nobodyLine, shownCandidates } from "../candidates.ts";
+import { candidateKey, isPerson, nobodyLine, shownCandidates } from "../candidates.ts";
 import { useDirectory } from "../use-directory.ts";
 import { useOpeningRead } from "../use-opening-read.ts";
 import type { InviteStatus } from "./invite-button.ts";
@@ -16,7 +16,10 @@ import type { InviteSubject } from "./invite-subject.ts";
 
 const logger = new Logger("features/inviting/invite/use-invite-dialog");
 
-const NOBODY: readonly InviteCandidate[] = [];
+interface AskedCandidate {
+  readonly candidate: InviteCandidate;
+  readonly status: InviteStatus;
+}
 
 interface Inviting {
   readonly term: string;
@@ -42,7 +45,8 @@ export function useInviteDialog(
   { roomId }: Pick<InviteSubject, "roomId">,
 ): Inviting {
   const [term, setTerm] = useState("");
-  const [statuses, setStatuses] = useState<ReadonlyMap<string, InviteStatus>>(new Map());
+  /** Whom the reader has invited here. The core finds them no more, as they are invited. */
+  const [asked, setAsked] = useState<ReadonlyMap<string, AskedCandidate>>(new Map());
   const [copied, setCopied] = useState(false);
   const offered = useOpeningRead(
     useCallback(() => core.inviteCandidates(roomId), [core, roomId]),
@@ -54,16 +58,24 @@ export function useInviteDialog(
   );
   const directory = useDirectory(core, toast, roomId);
   const found = directory.peopleFor(term);
-  const rows = useMemo(() => shownCandidates(offered ?? NOBODY, found, term), [offered, found, term]);
+  const rows = useMemo(() => {
+    const invited = shownCandidates(
+      [...asked.values()].map(({ candidate }) => candidate),
+      [],
+      term,
+    );
+    // Behind the others: a row stays where it was pressed.
+    return shownCandidates(offered ?? [], [...found, ...invited.filter(isPerson)], term);
+  }, [offered, asked, found, term]);
 
-  const statusOf = (key: string): InviteStatus => statuses.get(key) ?? "Invite";
-  const setStatus = (key: string, status: InviteStatus): void =>
-    setStatuses((newest) => new Map(newest).set(key, status));
+  const statusOf = (key: string): InviteStatus => asked.get(key)?.status ?? "Invite";
   const invite = useLatest(async (candidate: InviteCandidate): Promise<void> => {
     const { kind, displayName } = candidate;
     const key = candidateKey(candidate);
     if (statusOf(key) !== "Invite") return;
-    setStatus(key, "Sending");
+    const setStatus = (status: InviteStatus): void =>
+      setAsked((newest) => new Map(newest).set(key, { candidate, status }));
+    setStatus("Sending");
     try {
       if (kind === "GroupDirectMessage") await core.sendRoomLink(candidate.roomId, roomId);
       else {
@@ -71,10 +83,10 @@ export function useInviteDialog(
         // The room's settings list who is invited, and lie under this dialogue.
         moderationWrites.increase();
       }
-      setStatus(key, "Sent");
+      setStatus("Sent");
     } catch (error) {
       logger.warn("an invitation could not be sent", { roomId, kind, error });
-      setStatus(key, "Invite");
+      setStatus("Invite");
       toast({ kind: "Failure", text: inviteProblemOf(displayName, error) });
     }
   });

@@ -1,7 +1,7 @@
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { InviteCandidate } from "../../../shared/core-port/rooms.ts";
-import { shownCandidates } from "../candidates.ts";
+import { isPerson, shownCandidates } from "../candidates.ts";
 
 /** What the reader typed and whom they picked. */
 export interface PickerState {
@@ -57,10 +57,6 @@ export const pickerChips = (state: PickerState): readonly PickerChip[] =>
     person,
     removable: !isFixed(state, person.userId),
   }));
-
-type PersonCandidate = InviteCandidate & { readonly kind: "Person" };
-
-const isPerson = (candidate: InviteCandidate): candidate is PersonCandidate => candidate.kind === "Person";
 
 /** The people to list, whoever is fixed first. */
 export function pickerRows(
