@@ -35,6 +35,18 @@ test("a room that went on in another one is listed only while the reader looks a
   ]);
 });
 
+test("the room in which a channel goes on stands in its place, until a space lists it somewhere", () => {
+  const rooms = [room("old", { successor: "new" }), room("new", { predecessor: "old", successor: "newest" })];
+  const { arranged } = arrangedOf(space("garden", "old"), space("other"), ...rooms);
+  const places = () => ["new", "newest"].map((roomId) => arranged.map.places.get(roomId)?.spaceId);
+  expect(places()).toEqual(["garden", undefined]);
+  arranged.take(entries(room("newest", { predecessor: "new" })));
+  expect(places()).toEqual(["garden", "garden"]);
+  expect(arranged.entries.get("newest")?.isInSpace).toBe(true);
+  arranged.take(entries(space("other", "newest")));
+  expect(places()).toEqual(["garden", "other"]);
+});
+
 test("a closed conversation that is opened again stays through what is said about it, until it is closed once more", () => {
   const closed = room("chat", { isClosed: true });
   const { arranged, hidden } = arrangedOf(closed);

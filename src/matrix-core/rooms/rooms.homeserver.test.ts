@@ -346,7 +346,7 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
   expect(await reader.joinNewRoom(room), "once more").toBe(successor);
   await expect(reader.joinNewRoom(successor), "where no room follows").rejects.toMatchObject({ kind: "NotFound" });
   // Whoever follows a link or a search there finds it in its list again.
-  expect(await reader.roomPlace(room)).toEqual({ isDirect: false, goesOnIn: successor });
+  expect(await reader.roomPlace(room)).toEqual({ isDirect: false, hasEnded: true, goesOnIn: successor });
   expect(byName.rows()).toHaveLength(2);
   reader.goOnIn(successor);
   expect(byName.rows()).toHaveLength(1);

@@ -1,4 +1,4 @@
-import type { RoomEntry } from "./room-entry.ts";
+import type { RoomEntry, SpaceChild } from "./room-entry.ts";
 
 type Entries = ReadonlyMap<string, RoomEntry>;
 
@@ -36,4 +36,26 @@ export function withEarlierRooms(entries: Entries, roomIds: Iterable<string>): r
     for (const { roomId, next } of upgraded) if (next === later) found.add(roomId);
   }
   return [...found].flatMap((roomId) => entries.get(roomId) ?? []);
+}
+
+/**
+ * The spaces with the rooms in which theirs go on. Whoever upgrades a channel lists the new one a moment later, or never:
+ * until then it stands where the old one is listed.
+ */
+export function withLaterRooms<Space extends { readonly children?: readonly SpaceChild[] }>(
+  entries: Entries,
+  spaces: readonly Space[],
+): readonly Space[] {
+  const listed = new Set(spaces.flatMap(({ children = [] }) => children.map(({ roomId }) => roomId)));
+  const laterThan = (roomId: string): readonly string[] => {
+    const next = goesOnElsewhere(entries, roomId) ? entries.get(roomId)?.successor : undefined;
+    return next === undefined || listed.has(next) ? [] : [next, ...laterThan(next)];
+  };
+  return spaces.map((space) => ({
+    ...space,
+    children: space.children?.flatMap((child) => [
+      child,
+      ...laterThan(child.roomId).map((roomId) => ({ ...child, roomId })),
+    ]),
+  }));
 }

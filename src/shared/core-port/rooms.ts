@@ -103,7 +103,9 @@ export interface RoomPlace {
 export interface RoomListing {
   readonly isDirect: boolean;
   readonly place?: RoomPlace;
-  /** No list had it until it was asked for: the reader is in the room in which it goes on. */
+  /** Nobody goes on writing there: another program has upgraded it. */
+  readonly hasEnded?: boolean;
+  /** The room in which it goes on, once the reader is in that. Not for whoever came back to the old one. */
   readonly goesOnIn?: RoomId;
 }
 

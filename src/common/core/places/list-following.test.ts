@@ -84,11 +84,27 @@ test("a late answer on a room that the lists lack leads nobody away who has open
   expect(host.sent("roomPlace")).toEqual([["choir"], ["gone"]]);
 });
 
-test("whoever has a room open goes on with it in the new one", async () => {
+const tree = (...names: readonly string[]) => ({
+  ...{ space: garden, joinable: [], categories: [], editable: [] },
+  rooms: names.map((roomId) => room(roomId, { roomId })),
+});
+
+test("whoever has a channel open that another program upgrades stays in the space, and goes on in the new one", async () => {
   const { core, host } = pair;
-  host.keeps("roomsPlacement", "Server").answers("roomPlace", { isDirect: false, goesOnIn: "bo" });
+  host.keeps("roomsPlacement", "Server").starts("spaceTree", tree("seeds", "tools"));
   const stop = new ListFollowing(core, chosen, () => {}).start();
-  await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "bo" }));
+  chosen.chooseRoomIn(GARDEN, "seeds");
+  await vi.waitFor(() => expect(core.spaceTree(garden.spaceId).snapshot()).toBeDefined());
+  // The space lists the new one by now, and the reader is not in it yet.
+  host.answers("roomPlace", { isDirect: false, hasEnded: true });
+  host.feeds("spaceTree", tree("tools"), garden.spaceId);
+  await vi.waitFor(() => expect(host.sent("roomPlace")).toContainEqual(["seeds"]));
+  await settled();
+  expect(chosen.snapshot()).toEqual({ place: GARDEN, roomId: "seeds" });
+
+  host.answers("roomPlace", { isDirect: false, hasEnded: true, goesOnIn: "new seeds" });
+  host.feeds("spaceTree", tree("tools", "new seeds"), garden.spaceId);
+  await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: GARDEN, roomId: "new seeds" }));
   stop();
 });
 
@@ -96,10 +112,6 @@ test("a space's first channel opens once its list has come, and a channel that c
   const { core, host } = pair;
   host.keeps("roomsPlacement", "Server");
   const stop = new ListFollowing(core, chosen, () => {}).start();
-  const tree = (...names: readonly string[]) => ({
-    ...{ space: garden, joinable: [], categories: [], editable: [] },
-    rooms: names.map((roomId) => room(roomId, { roomId })),
-  });
   chosen.choosePlace(GARDEN);
   expect(chosen.snapshot()).toEqual({ place: GARDEN });
   await vi.waitFor(() => expect(core.spaceTree(garden.spaceId).snapshot()).toBeDefined());
