@@ -56,6 +56,24 @@ test("a message from a person's card goes out as typed and leads to the conversa
   expect(core.sent("sendToPerson").map(([, text]) => text)).toEqual(["   hello", "   hello!"]);
 });
 
+test("the card of a conversation that isn't open offers no Mod View, as there is nowhere to show it", async () => {
+  const { page } = await open(livelyAccount({ shown: { kind: "Home" }, room: conversations.lea }));
+  const list = page.getByRole("list", { name: "Direct Messages" });
+  const modView = page.getByRole("dialog").getByRole("button", { name: "Mod View" });
+  for (const [name, offers] of [
+    ["Léa Fontaine", 1],
+    ["Jonas Weber", 0],
+  ] as const) {
+    await list.getByRole("button", { name }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Profile" }).click();
+    const card = page.getByRole("dialog", { name, exact: true });
+    await card.getByText("Shared Rooms").waitFor();
+    await card.getByRole("button", { name: /^More/ }).waitFor();
+    await expect.poll(() => modView.count()).toBe(offers);
+    await page.keyboard.press("Escape");
+  }
+});
+
 test("a message to a person waits on their card, whatever closed that before it was out", async () => {
   const core = livelyAccount();
   const { page, key, until } = await open(core);

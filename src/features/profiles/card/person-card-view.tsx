@@ -45,7 +45,9 @@ export function PersonCardView({ host, card, place, roomId, memberCount, actions
     onLeave();
     run();
   };
-  const opensModView = moderation !== undefined && moderation !== "Reading" && moderation.rights.moderates;
+  // It stands beside the open room alone; the card of a conversation in a list may be that of another.
+  const isRoomOpen = useStorePart(stores.chosenPlace, (chosen) => chosen?.roomId === roomId);
+  const opensModView = isRoomOpen && moderation && moderation !== "Reading" && moderation.rights.moderates;
   const menu = <CardMenuButton {...{ host, person, onLeave }} stands={place === "FullProfile" ? "Actions" : "Band"} />;
   return (
     <ProfileCardTop
