@@ -184,7 +184,7 @@ export function startMessages(options: MessagesOptions) {
       sendToPerson: (person: string, text: string): Promise<string> => sendToPerson(person, typedPlainly(text)),
       async sendRoomLink(groupId: string, roomId: string): Promise<void> {
         await letIn(groupId, roomId);
-        await sendToRoom(groupId, typedPlainly(inviteLink(rooms, roomId, serverName)));
+        await sendToRoom(groupId, typedPlainly(inviteLink(rooms, roomId, serverName).address));
       },
 
       async replyToAlert(roomId: string, eventId: string, text: string): Promise<void> {

@@ -35,8 +35,8 @@ test("a space grows channels and categories, which its members join and a modera
   const landing = await owner.landingChannel(space);
   expect(landing).toBe(general);
   const link = await owner.inviteLink(general);
-  expect(link).toBe(await owner.roomLink(space));
-  expect(await guest.previewRoom(link)).toMatchObject({ displayName: "Club", isSpace: true });
+  expect(link).toEqual({ address: await owner.roomLink(space), isOpen: true });
+  expect(await guest.previewRoom(link.address)).toMatchObject({ displayName: "Club", isSpace: true });
   await owner.invite(general, ada.userId);
   const invitations = guest.list("invitations");
   await until(invitations.names, (names) => names.includes("Club"));
@@ -52,6 +52,9 @@ test("a space grows channels and categories, which its members join and a modera
   expect(shape(seen())).toEqual([["general"], [["Games", ["cards"]]]]);
   const [left] = seen()?.categories[0]?.joinable ?? [];
   await guest.joinSpaceRoom(left?.roomId ?? "", left?.via ?? []);
+
+  await owner.setRoomPrivate(space, true);
+  expect((await owner.inviteLink(general)).isOpen).toBe(false);
 
   // What no place takes is not left behind.
   await expect(guest.createChannel(space, "mine", "SpaceMembers")).rejects.toMatchObject({ kind: "Forbidden" });

@@ -1,3 +1,4 @@
+import type { InviteLink } from "../../shared/core-port/rooms.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { levelOf, powersIn } from "../events/power-levels.ts";
 import { record, text } from "../matrix-event.ts";
@@ -27,10 +28,14 @@ export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, ev
  * The link for somebody from outside. A channel that is open to the members of a space shows itself to nobody else: the way
  * to it leads through the space.
  */
-export const inviteLink = (rooms: RoomStore, roomId: string, ownServer: string): string =>
-  roomLink(rooms, entranceOf(rooms, roomId), ownServer);
+export function inviteLink(rooms: RoomStore, roomId: string, ownServer: string): InviteLink {
+  const entrance = entranceOf(rooms, roomId);
+  const room = rooms.numberOf(entrance);
+  const isOpen = room !== undefined && rooms.stateContent(room, "m.room.join_rules").join_rule === "public";
+  return { address: roomLink(rooms, entrance, ownServer), isOpen };
+}
 
-/** Where that link leads. */
+/** Where somebody from outside comes to a room: itself, or the space to whose members it is open. */
 export function entranceOf(rooms: RoomStore, roomId: string): string {
   const room = rooms.numberOf(roomId);
   const { allow, join_rule: rule } = room === undefined ? {} : rooms.stateContent(room, "m.room.join_rules");

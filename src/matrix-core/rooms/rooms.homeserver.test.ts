@@ -294,7 +294,7 @@ test.each([
     if (fault === "describes no spaces") return { status: 404, body: { errcode: "M_UNRECOGNIZED" } };
     return asked() < 3 ? { status: 504, body: "<html>" } : undefined;
   });
-  await guest.joinRoom(await owner.inviteLink(space));
+  await guest.joinRoom((await owner.inviteLink(space)).address);
   const tree = latest<SpaceTree>((take) => guest.followSpace(space, take));
   await until(tree, (now) => now?.[place][0]?.roomId === general);
 });

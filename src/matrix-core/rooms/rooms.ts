@@ -2,7 +2,15 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { ListedRoom } from "../../shared/core-port/listed-room.ts";
 import type { SharedRoom } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { Rail, Removal, RoomListing, RoomRights, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
+import type {
+  InviteLink,
+  Rail,
+  Removal,
+  RoomListing,
+  RoomRights,
+  RoomSummary,
+  SpaceTree,
+} from "../../shared/core-port/rooms.ts";
 import type { RoomListStream } from "../../shared/core-port/streams.ts";
 import type { Batch } from "../../shared/list-diff.ts";
 import { Logger } from "../../shared/log.ts";
@@ -146,7 +154,7 @@ export function startRooms(
     },
 
     roomLink: async (roomId: string): Promise<string> => roomLink(rooms, roomId, serverName),
-    inviteLink: async (roomId: string): Promise<string> => inviteLink(rooms, roomId, serverName),
+    inviteLink: async (roomId: string): Promise<InviteLink> => inviteLink(rooms, roomId, serverName),
 
     async sharedRooms(person: string): Promise<readonly SharedRoom[]> {
       const shared = await sharedRoomIds(context, person);

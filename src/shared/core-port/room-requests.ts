@@ -20,6 +20,7 @@ import type {
   ChannelAccess,
   DirectoryPage,
   InviteCandidate,
+  InviteLink,
   JoinedRoom,
   LinkedRoom,
   NewGroup,
@@ -147,7 +148,7 @@ export interface InvitingRequests {
   spacesToInviteTo(userId: UserId): readonly SpaceId[];
   invite(roomId: RoomId, userId: UserId): void;
   /** The link by which somebody from outside comes to the room. */
-  inviteLink(roomId: RoomId): string;
+  inviteLink(roomId: RoomId): InviteLink;
   /** Sends that link into a group conversation. */
   sendRoomLink(groupId: RoomId, roomId: RoomId): void;
   /** The channel where people arrive in a space, if it has one. */

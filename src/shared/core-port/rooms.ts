@@ -109,6 +109,13 @@ export interface RoomListing {
   readonly goesOnIn?: RoomId;
 }
 
+/** The link to a room for somebody from outside. */
+export interface InviteLink {
+  readonly address: string;
+  /** Whoever has it can join. Else they must be invited too. */
+  readonly isOpen: boolean;
+}
+
 /** Who has put the reader out of a room or space. */
 export interface Removal {
   readonly by: string;

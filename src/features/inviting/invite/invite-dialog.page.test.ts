@@ -13,7 +13,7 @@ const link = "https://matrix.to/#/%23garden%3Atalvero.test";
 const account = () =>
   livelyAccount()
     .answers("inviteCandidates", candidates)
-    .answers("inviteLink", link)
+    .answers("inviteLink", { address: link, isOpen: true })
     .answers("searchPeople", [people.lea, person("Leander Holm")])
     .answers("invite", undefined)
     .answers("sendRoomLink", undefined);
@@ -80,7 +80,7 @@ test("the link is copied once it is read, and the reader is told when it can't b
   const { answer } = await reading;
   const copy = dialog(page).getByRole("button", { name: "Copy", exact: true });
   await copy.click();
-  answer(link);
+  answer({ address: link, isOpen: true });
   await expect.poll(() => dialog(page).getByRole("textbox", { name: "Invite link" }).inputValue()).toBe(link);
   await page.evaluate(() => {
     const taken: string[] = [];
@@ -105,6 +105,14 @@ test("a private channel is told of as such, also where its space is not open", a
   await page.getByRole("menuitem", { name: "Invite" }).click();
   await dialog(page).getByText("Recipients will land in #committee").waitFor();
   await dialog(page).getByText("This channel is private").waitFor();
+});
+
+test("the link of a closed space says that it lets nobody in by itself", async () => {
+  const core = account().answers("inviteLink", { address: link, isOpen: false });
+  const page = await openPage(core, { width: 940, height: 500 });
+  await inviteToSpace(page);
+  await dialog(page).getByText("This space is private: the link lets in only those who are invited.").waitFor();
+  expect(await row(page, "Jonas Weber").getByRole("button", { name: "Invite" }).isVisible()).toBe(true);
 });
 
 test("whoever has nobody to invite yet is told how to find people", async () => {

@@ -72,11 +72,17 @@ export function InviteDialog({ core, subject, system, onClose }: InviteDialogPro
         </ScrollArea>
         <hr className={styles.line} />
         <h3 className={styles.heading}>Or send a server invite link to a friend</h3>
+        {link?.isOpen === false && !isPrivate && (
+          <p className={styles.closed}>
+            <Glyph name="WarningCircle" className={styles.warning} />
+            This space is private: the link lets in only those who are invited.
+          </p>
+        )}
         <div className={styles.link}>
           <TextField
             kind="Text"
             label="Invite link"
-            value={link}
+            value={link?.address ?? ""}
             onChange={() => {}}
             onFocus={(event) => event.target.select()}
             readOnly

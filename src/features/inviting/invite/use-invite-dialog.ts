@@ -6,7 +6,7 @@ import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
-import type { InviteCandidate } from "../../../shared/core-port/rooms.ts";
+import type { InviteCandidate, InviteLink } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import { candidateKey, isPerson, nobodyLine, shownCandidates } from "../candidates.ts";
 import { useDirectory } from "../use-directory.ts";
@@ -30,8 +30,8 @@ interface Inviting {
   readonly statusOf: (key: string) => InviteStatus;
   /** Stays the same function. */
   readonly invite: (candidate: InviteCandidate) => void;
-  /** Empty until it is read. */
-  readonly link: string;
+  /** None until it is read. */
+  readonly link: InviteLink | undefined;
   /** The link was copied once. */
   readonly copied: boolean;
   readonly copy: () => void;
@@ -92,7 +92,7 @@ export function useInviteDialog(
   });
   const copy = async (): Promise<void> => {
     if (link === undefined) return;
-    if (await copyOrSay(system, toast, link, "The link could not be copied.")) setCopied(true);
+    if (await copyOrSay(system, toast, link.address, "The link could not be copied.")) setCopied(true);
   };
   return {
     term,
@@ -104,7 +104,7 @@ export function useInviteDialog(
     nobody: rows.length > 0 ? undefined : nobodyLine(term, offered !== undefined, directory.hasAnswered(term)),
     statusOf,
     invite,
-    link: link ?? "",
+    link,
     copied,
     copy: () => void copy(),
   };
