@@ -202,7 +202,7 @@ test("the profile beside a conversation follows the person, and leads to all tha
   const column = page.getByRole("complementary", { name: "User profile" });
   await column.getByText("3 Shared Rooms").waitFor();
   core.answers("sharedRoomCount", 4);
-  core.feeds("directMessages", [{ kind: "Reset", values: [{ ...conversations.jonas, memberCount: 3 }] }]);
+  core.feeds("directMessages", [{ kind: "Reset", values: [{ ...conversations.jonas, memberCount: 1 }] }]);
   await column.getByText("4 Shared Rooms").waitFor();
   expect((await core.asked("watchPresence"))[1]).toEqual([jonas.userId]);
   await column.getByRole("button", { name: "View Full Profile" }).click();

@@ -28,7 +28,7 @@ type OwnOperation =
   | "close";
 
 /** What some families need beyond the context. */
-interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith"> {
+interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith" | "names"> {
   readonly app: AppServices;
 }
 
@@ -51,6 +51,7 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
   const encryption = startEncryption(context, {
     ...encryptionOptions,
     conversationWith: rooms.operations.openDirectMessage,
+    names: rooms.book.names,
   });
   const gifs = gifService(app.gifKey.read, context.closing);
   const messages = startMessages({

@@ -7,6 +7,7 @@ import type {
 } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { CoreIdentityReset, Follower } from "../interface.ts";
+import type { KnownNames } from "../rooms/known-names.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { type Told, told } from "../told.ts";
@@ -32,17 +33,18 @@ export interface EncryptionOptions {
   readonly way: ResumeWay;
   readonly typedPassword: () => string | undefined;
   readonly conversationWith: (userId: string) => Promise<string>;
+  readonly names: Pick<KnownNames, "distinct">;
 }
 
 /** The reader's identity (cross-signing), its recovery, their devices and verifications. */
 export function startEncryption(
   context: SessionContext,
-  { link, recoveryKey, way, typedPassword, conversationWith }: EncryptionOptions,
+  { link, recoveryKey, way, typedPassword, conversationWith, names }: EncryptionOptions,
 ) {
   const { own, rooms } = context;
   const watch = watchIdentity(context, link);
   keepDeviceKnown(context, link);
-  const verifying = startVerifying(context, link, watch, conversationWith);
+  const verifying = startVerifying(context, link, watch, conversationWith, names);
 
   const hasPassed = (): boolean => keptValue(own, PASSED) === true && !isKeyLost(own, recoveryKeyId(rooms));
   const status = told<RecoveryStatus>(recoveryStatusOf(undefined));

@@ -18,7 +18,8 @@ test("nobody whom the reader ignores can ask them for a verification, nor anybod
     },
   };
   const link = { whenOpen: (follower: (...args: unknown[]) => void) => follower(crypto, {}) };
-  const { state } = startVerifying(context, link as unknown as CryptoLink, {} as IdentityWatch, async () => "");
+  const names = { distinct: (name: string) => name };
+  const { state } = startVerifying(context, link as unknown as CryptoLink, {} as IdentityWatch, async () => "", names);
   const ask = (otherUserId: string) =>
     receive({
       ...{ transactionId: otherUserId, otherUserId, phase: VerificationPhase.Requested, on: () => undefined },

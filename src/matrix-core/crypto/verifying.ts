@@ -4,9 +4,11 @@ import type { IncomingRequest } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
+import { nameAmongOthers } from "../events/face.ts";
 import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import type { CoreVerification, Follower } from "../interface.ts";
 import { pause } from "../pause.ts";
+import type { KnownNames } from "../rooms/known-names.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { givenName } from "../text/given-name.ts";
 import { told } from "../told.ts";
@@ -43,6 +45,7 @@ export function startVerifying(
   link: CryptoLink,
   watch: IdentityWatch,
   conversationWith: (userId: string) => Promise<string>,
+  names: Pick<KnownNames, "distinct">,
 ) {
   const { userId: ownId, rooms, closing } = context;
   const incoming = new Map<string, { request: VerificationRequest; told: IncomingRequest }>();
@@ -65,7 +68,7 @@ export function startVerifying(
   const nameOf = (person: string): string | undefined => {
     for (const room of rooms.roomsOf(person)) {
       const name = givenName(rooms.member(room, person)?.event.content.displayname);
-      if (name) return name;
+      if (name) return names.distinct(nameAmongOthers({ displayName: name }), person);
     }
     return undefined;
   };

@@ -19,8 +19,11 @@ export function faceOf(id: string, name: string, avatarUrl?: string): Face {
 }
 
 /** A person who has no name of their own, or one of which nothing can be seen, goes by the first part of their id. */
+export const personName = (userId: string, name: unknown): string =>
+  givenName(name) ?? givenName(localPartOf(userId)) ?? userId;
+
 export function personFace(userId: string, name?: string, avatarUrl?: string): PersonFace {
-  const displayName = givenName(name) ?? givenName(localPartOf(userId)) ?? userId;
+  const displayName = personName(userId, name);
   return { userId, displayName, ...faceOf(userId, displayName, avatarUrl) };
 }
 
@@ -33,7 +36,10 @@ export function nameAmongOthers({ displayName }: Pick<PersonFace, "displayName">
   return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME).replace(/[\uD800-\uDBFF]$/, "")}…` : name;
 }
 
-/** The same by what a profile or a member event says of a person. */
+/** A name that is also somebody else's: by the id nobody can pass for that one. */
+export const nameWithId = (name: string, userId: string): string => `${name} (${userId})`;
+
+/** A face by what a profile or a member event says of a person. */
 export const profileFace = (userId: string, profile: Content | undefined): PersonFace =>
   personFace(userId, text(profile?.displayname), text(profile?.avatar_url));
 

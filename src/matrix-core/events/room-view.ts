@@ -1,11 +1,11 @@
 import type { PersonFace, RoomAction } from "../../shared/core-port/people.ts";
-import { folded } from "../../shared/folded.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import type { RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { LOOSE, type StoredEvent } from "../storage/event-store.ts";
 import type { Member } from "../storage/room-store.ts";
-import { nameAmongOthers, personOf } from "./face.ts";
+import { shapeOf } from "../text/name-shape.ts";
+import { nameAmongOthers, nameWithId, personOf } from "./face.ts";
 import { actionLevel, eventLevel, levelOf, ownLevels, type Powers, powersIn, ROLE_LEVELS } from "./power-levels.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
@@ -47,7 +47,7 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
   /** Whether the room is encrypted, and the event that said so last. */
   let encryption: { readonly isOn: boolean; readonly begin: MatrixEvent | undefined } | undefined;
 
-  /** The moderators' names, each with the level of the highest who bears it. */
+  /** What the moderators' names look like, each with the level of the highest who bears it. */
   let leaders: ReadonlyMap<string, number> | undefined;
 
   const isLeader = (person: string): boolean => levelOf(powersNow(), person) >= ROLE_LEVELS.Moderator;
@@ -57,7 +57,7 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
     for (const person of Object.keys(ownLevels(powersNow()))) {
       if (!isLeader(person) || rooms.member(room, person)?.membership !== "join") continue;
       const level = levelOf(powersNow(), person);
-      const name = folded(nameAmongOthers(personOf(room, person, rooms)));
+      const name = shapeOf(nameAmongOthers(personOf(room, person, rooms)));
       found.set(name, Math.max(level, found.get(name) ?? level));
     }
     leaders = found;
@@ -66,9 +66,9 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
   const look = (person: string): PersonFace => {
     const own = personOf(room, person, rooms);
     const name = nameAmongOthers(own);
-    const above = leadersNow().get(folded(name));
+    const above = leadersNow().get(shapeOf(name));
     const isTaken = above !== undefined && above > levelOf(powersNow(), person);
-    const face = { ...own, displayName: isTaken ? `${name} (${person})` : name };
+    const face = { ...own, displayName: isTaken ? nameWithId(name, person) : name };
     faces.set(person, face);
     names.set(person, rooms.member(room, person) && face.displayName);
     return face;

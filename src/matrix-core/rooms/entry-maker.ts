@@ -5,6 +5,7 @@ import { record, texts } from "../matrix-event.ts";
 import type { Changes, RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredRoom } from "../storage/room-store.ts";
+import type { KnownNames } from "./known-names.ts";
 import type { NewEntries, RoomEntry } from "./room-entry.ts";
 import { entryOf, refreshed, type Surroundings } from "./summary.ts";
 
@@ -46,6 +47,7 @@ interface EntryMaker {
 export function openEntryMaker(
   { database, rooms, userId }: SessionContext,
   attention: RoomAttention,
+  names: KnownNames,
   known: (roomId: string) => RoomEntry | undefined,
 ): EntryMaker {
   const begin = (direct: DirectRooms): Step => ({ direct, entries: new Map() });
@@ -59,6 +61,7 @@ export function openEntryMaker(
     directWith: (roomId) => running.direct.get(roomId) ?? [],
     isMuted: (roomId) => attention.modeOf(roomId) === "Muted",
     isIgnored: (person) => ignoredPeople(rooms).has(person),
+    distinctName: (name, person) => names.distinct(name, person),
     unreadOf: attention.unreadOf,
   };
 
@@ -113,6 +116,7 @@ export function openEntryMaker(
       return this.committed();
     },
     derive(changes) {
+      names.take(changes);
       const isTold = changes.accountData.includes("m.direct");
       running = begin(isTold ? directRooms(rooms.accountData(0, "m.direct")) : direct);
       const invitations = changes.accountData.includes(IGNORED) ? rooms.rooms("invite") : [];

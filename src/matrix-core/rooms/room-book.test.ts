@@ -147,7 +147,22 @@ test.each<[string, JoinedRoomSync, Partial<SyncAnswer>, object]>([
       },
     },
     direct(ADA),
-    { displayName: "Ada", isGroupDm: false, partnerId: ADA },
+    { displayName: "Ada", isGroupDm: false, partnerId: ADA, memberCount: 3 },
+  ],
+  [
+    "by one who is called a servant where nobody else is, though the reader's list names somebody",
+    {
+      summary: counts(2, BEN),
+      state: {
+        events: [
+          member(KIM),
+          member(BEN, "Ben"),
+          event("io.element.functional_members", { service_members: [BEN] }, { key: "" }),
+        ],
+      },
+    },
+    direct(ADA),
+    { displayName: "Ben", partnerId: BEN, memberCount: 2 },
   ],
   [
     "without a bridge's bot that nothing marks as a bot",
@@ -186,6 +201,24 @@ test.each([
   const state = [member(ADA, "Ada"), own].map((told) => ({ ...told, state_key: told.state_key ?? "" }));
   await sync({}, { rooms: { invite: { [ROOM]: { invite_state: { events: state } } } } });
   expect(summary()).toMatchObject({ displayName: "ben", inviter: "ben", ...expected });
+});
+
+test("whoever invites under the name of somebody in the reader's rooms has their id behind it", async () => {
+  const { book, sync } = account();
+  await sync({ timeline: { events: [member(KIM, "Kim"), member(ADA, "Hora Moss")] } });
+  const inviterNamed = async (name: string, sender = "@eve:evil") => {
+    const own = { ...event("m.room.member", { membership: "invite" }, { key: KIM, sender }), state_key: KIM };
+    const events = [{ ...member(sender, name), state_key: sender }, own];
+    await sync({}, { rooms: { invite: { "!i:evil": { invite_state: { events } } } } });
+    return book.entries.get("!i:evil")?.summary.inviter;
+  };
+  expect(await inviterNamed("Eve")).toBe("Eve");
+  // The first letter is Cyrillic.
+  expect(await inviterNamed("\u041dora  Moss")).toBe("\u041dora Moss (@eve:evil)");
+  expect(await inviterNamed("Hora Moss", ADA)).toBe("Hora Moss");
+  await sync({ timeline: { events: [member(BEN, "Eve")] } });
+  expect(await inviterNamed("EVE")).toBe("EVE (@eve:evil)");
+  expect(await inviterNamed("kim")).toBe("kim (@eve:evil)");
 });
 
 test("a room that waits on Home with a mention of the reader counts what is said there after it", async () => {

@@ -6,6 +6,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { ArrangedRooms, type Rearranged } from "./arranged-rooms.ts";
 import { openEntryMaker } from "./entry-maker.ts";
 import { HeldRooms } from "./held-rooms.ts";
+import { KnownNames } from "./known-names.ts";
 import type { NewEntries, RoomEntry } from "./room-entry.ts";
 import type { EntryChange } from "./sorted-list.ts";
 import type { MappedSpace, SpaceNode } from "./space-map.ts";
@@ -49,6 +50,8 @@ export interface RoomBook {
   waitFor(isThere: () => boolean, limitMs: number): Promise<void>;
   /** Whom the reader has the room with as a direct conversation. */
   directWith(roomId: string): readonly string[];
+  /** Keeps apart whom the reader knows and who only goes by such a name. */
+  readonly names: KnownNames;
   close(): void;
 }
 
@@ -62,7 +65,8 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     rooms.state(number, "m.room.create")?.sender === userId;
   const held = new HeldRooms(isNewAndOwn);
   const known = (roomId: string): RoomEntry | undefined => arranged.entries.get(roomId) ?? held.entryOf(roomId);
-  const maker = openEntryMaker(context, attention, known);
+  const names = new KnownNames(rooms);
+  const maker = openEntryMaker(context, attention, names, known);
   const followers = new Set<BookFollower>();
 
   const tell = (rearranged: Rearranged | undefined): void => {
@@ -108,6 +112,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     revisit: (roomId) => tell(arranged.revisit(roomId)),
     goOnIn: (roomId) => tell(arranged.goOnIn(roomId)),
     directWith: maker.directWith,
+    names,
     follow,
     async whileMaking(make) {
       held.beginMaking();

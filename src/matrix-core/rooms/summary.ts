@@ -2,7 +2,7 @@ import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { Unread } from "../attention/unread.ts";
-import { faceOf, memberFace, personFace, personOf } from "../events/face.ts";
+import { faceOf, memberFace, nameAmongOthers, personFace, personOf } from "../events/face.ts";
 import { CLOSED_CONVERSATION, GROUP, SPACE_ORDER } from "../events/own-data.ts";
 import { powersOf, rightsOf } from "../events/power-levels.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
@@ -21,6 +21,8 @@ export interface Surroundings {
   readonly directWith: (roomId: string) => readonly string[];
   readonly isMuted: (roomId: string) => boolean;
   readonly isIgnored: (userId: string) => boolean;
+  /** A person's name, so that they can't pass for somebody else whom the reader knows. */
+  readonly distinctName: (name: string, userId: string) => string;
   readonly unreadOf: (room: StoredRoom) => Unread;
 }
 
@@ -62,11 +64,13 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
     ...texts(bridges.map((bridge) => bridge.bridgebot)),
   ]);
   const people =
-    membership === "invite" ? peopleOfInvitation(room, own, rooms) : peopleOf(room, surroundings, content, servants);
+    membership === "invite"
+      ? peopleOfInvitation(room, own, surroundings)
+      : peopleOf(room, surroundings, content, servants);
   const name = givenName(content("m.room.name").name);
   const topic = text(content("m.room.topic").topic)?.trim() ?? "";
   const picture = text(content("m.room.avatar").url);
-  const { partner, others, count, isDirect, isGroup } = people;
+  const { partner, others, readers, isDirect, isGroup } = people;
   const displayName =
     name ??
     (partner && isDirect && !isGroup ? partner.displayName : undefined) ??
@@ -94,8 +98,8 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
     isUnread: unread.isUnread,
     unreadMessages: unread.messages,
     unreadMentions: unread.mentions,
-    // Whoever was asked into a group belongs to it from the start, as in its member list.
-    memberCount: isGroup ? count + 1 : (room.joinedCount ?? others.length + (membership === "join" ? 1 : 0)),
+    // Whoever was asked into a conversation belongs to it from the start, as in its member list.
+    memberCount: isDirect ? readers : (room.joinedCount ?? others.length + (membership === "join" ? 1 : 0)),
     faces: isGroup && picture === undefined ? others.slice(0, FACES) : [],
     groupMemberIds: isGroup ? others.map((person) => person.userId) : [],
     partnerId: isDirect && !isGroup ? partner?.userId : undefined,
@@ -142,8 +146,8 @@ interface People {
   readonly isGroup: boolean;
   /** The others that the room is named and drawn after. */
   readonly others: readonly PersonFace[];
-  /** How many others there are. */
-  readonly count: number;
+  /** How many read what is written there, with the reader and whoever serves the room. */
+  readonly readers: number;
   readonly partner: PersonFace | undefined;
 }
 
@@ -156,37 +160,44 @@ function peopleOf(
   // Whoever was invited by mail stands there by that address, which is nobody's id.
   const direct = directWith(room.roomId).filter((id) => id !== userId && id.startsWith("@"));
   const isDirect = directWith(room.roomId).length > 0;
-  const isOther = (member: { readonly userId: string }): boolean =>
-    member.userId !== userId && !servants.has(member.userId);
+  const isOther = (member: Member): boolean => member.userId !== userId;
+  const isServant = (member: Member): boolean => servants.has(member.userId);
 
   const heroes = room.heroes.flatMap((id) => rooms.member(room.number, id) ?? []).filter(isOther);
   const everybody = (): readonly Member[] => rooms.members(room.number, "join", "invite").filter(isOther);
   const isNamed = givenName(content("m.room.name").name) ?? givenName(content("m.room.canonical_alias").alias);
   // Of whom to name a room that has lost its name, the homeserver tells only once somebody comes or goes.
   const heroesOrSome = () => (heroes.length > 0 || isNamed ? heroes : everybody().slice(0, MOST_HEROES));
-  const members = isDirect ? everybody() : heroesOrSome();
-  const known = members.length > 0 ? members : heroes;
-  const others = known.map(({ userId, event }) => memberFace(userId, event));
-  const count = Math.max(members.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.size);
-  const isGroup = isDirect && (direct.length > 1 || count > 1);
+  const there = isDirect ? everybody() : heroesOrSome();
+  const known = there.length > 0 ? there : heroes;
+  // The room's state calls them servants, and could say so of anybody: one who is there alone is no servant.
+  const served = known.filter((member) => !isServant(member));
+  const others = (served.length > 0 ? served : known).map(({ userId, event }) => memberFace(userId, event));
+  const readers = Math.max(there.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1) + 1;
+  const isGroup = isDirect && (direct.length > 1 || readers - there.filter(isServant).length > 2);
   // Whoever is there reads what is written. The homeserver keeps the list of conversations, and could name anybody in it.
   const named = direct.find((id) => others.length === 0 || others.some((person) => person.userId === id));
   const partnerId = named ?? others[0]?.userId;
   const partner =
     others.find((person) => person.userId === partnerId) ??
-    (partnerId === undefined ? others[0] : personOf(room.number, partnerId, rooms));
-  return { isDirect, isGroup, others, count, partner };
+    (partnerId === undefined ? undefined : personOf(room.number, partnerId, rooms));
+  return { isDirect, isGroup, others, readers, partner };
 }
 
 /**
  * An invitation is from whoever sent it, and from nobody else: the other people that it names are the word of the sender's
  * server, and may never have heard of it.
  */
-function peopleOfInvitation({ number }: StoredRoom, own: Member | undefined, rooms: RoomStore): People {
+function peopleOfInvitation(
+  { number }: StoredRoom,
+  own: Member | undefined,
+  { rooms, distinctName }: Surroundings,
+): People {
   const isDirect = own?.event.content.is_direct === true;
-  const inviter = own && personOf(number, own.event.sender, rooms);
+  const face = own && personOf(number, own.event.sender, rooms);
+  const inviter = face && { ...face, displayName: distinctName(nameAmongOthers(face), face.userId) };
   const isGroup = isDirect && own?.event.content[GROUP] === true;
-  return { isDirect, isGroup, others: inviter ? [inviter] : [], count: 1, partner: inviter };
+  return { isDirect, isGroup, others: inviter ? [inviter] : [], readers: 2, partner: inviter };
 }
 
 function isClosed(closed: Content | undefined, lastActivity: number): boolean {

@@ -40,6 +40,7 @@ test("each kind of room has its own standing panel and toggle", () => {
   ]);
   expect(columnPanelOf(general, withoutMembers, "!other", "Wide")).toBeUndefined();
   expect(columnPanelOf(ada, withoutMembers, "!d", "Wide")).toBe("Profile");
+  expect(columnPanelOf({ ...ada, memberCount: 3 }, start, "!d", "Wide"), "somebody reads along").toBe("MemberList");
 });
 
 test("a narrow room has its messages to itself until the reader asks for the panel, and after they have gone", () => {

@@ -25,7 +25,7 @@ export interface ColumnState {
 /** Whether a room has the width for its messages and a standing panel beside them. */
 export type RoomWidth = "Wide" | "Narrow";
 
-/** The standing panel: the partner's profile in a conversation of two, the member list in every other room. */
+/** The standing panel: the partner's profile where nobody else reads along, the member list in every other room. */
 export type ColumnToggle = "Profile" | "MemberList";
 
 export interface TakenThread {
@@ -62,8 +62,10 @@ function roomOfPanel(panel: TakenPanel): RoomId {
   return panel.kind === "ModView" ? panel.target.roomId : panel.roomId;
 }
 
-export function columnToggleOf(room: Pick<RoomSummary, "partnerId"> | undefined): ColumnToggle {
-  return room?.partnerId === undefined ? "MemberList" : "Profile";
+type Readers = Pick<RoomSummary, "partnerId" | "memberCount">;
+
+export function columnToggleOf(room: Readers | undefined): ColumnToggle {
+  return room?.partnerId === undefined || room.memberCount > 2 ? "MemberList" : "Profile";
 }
 
 /** The panel taken in the room, if any. */
@@ -73,7 +75,7 @@ export function takenIn({ taken }: ColumnState, roomId: RoomId): TakenPanel | un
 
 /** The panel that the column shows beside the room. */
 export function columnPanelOf(
-  room: Pick<RoomSummary, "partnerId"> | undefined,
+  room: Readers | undefined,
   state: ColumnState,
   roomId: RoomId,
   width: RoomWidth,
@@ -83,7 +85,7 @@ export function columnPanelOf(
 }
 
 export function toggleShownOn(
-  room: Pick<RoomSummary, "partnerId"> | undefined,
+  room: Readers | undefined,
   state: ColumnState,
   roomId: RoomId,
   width: RoomWidth,
