@@ -18,6 +18,9 @@ export interface DeviceKeysOptions {
   readonly onLost: () => void;
 }
 
+/** What the library calls its databases by. */
+const LIBRARY_NAME = "talvero";
+
 let lastOpening: Promise<unknown> = Promise.resolve();
 
 /** The library looks for its IndexedDB in one global place while it opens, so two sessions must not open at once. */
@@ -54,6 +57,24 @@ function guardSessions(machine: OlmMachine, factory: IDBFactory, onFailure: () =
       inTurn(() => markRequestAsSent.apply(machine, given)),
     pushSecretToVerifiedDevices: (name: string) => inTurn(() => pushSecretToVerifiedDevices.call(machine, name)),
   });
+}
+
+/**
+ * The library asks the reader's other devices for the key backup's key only while it has none. That of an earlier backup, of
+ * which the homeserver holds another by now, would keep it from that for good.
+ */
+function askAlsoForNewerBackup(crypto: SdkCrypto, factory: IDBFactory): void {
+  const { olmMachine } = crypto;
+  const { requestMissingSecretsIfNeeded } = olmMachine;
+  olmMachine.requestMissingSecretsIfNeeded = async () => {
+    const [held, newest] = await Promise.all([olmMachine.getBackupKeys(), crypto.getKeyBackupInfo()]);
+    const heldKey = held.decryptionKey?.megolmV1PublicKey.publicKeyBase64;
+    const newestKey = (newest?.auth_data as { readonly public_key?: string } | undefined)?.public_key;
+    if (heldKey !== undefined && newestKey !== undefined && heldKey !== newestKey) {
+      await factory.remove(`${LIBRARY_NAME}::matrix-sdk-crypto`, "backup_keys", "recovery_key_v1");
+    }
+    return requestMissingSecretsIfNeeded.call(olmMachine);
+  };
 }
 
 /** The last run may have ended before it knew that its upload arrived. */
@@ -95,7 +116,7 @@ export async function openDeviceKeys(client: SdkClient, options: DeviceKeysOptio
   try {
     const crypto = await inTurn(() => {
       installIndexedDb(factory);
-      return client.openCrypto("talvero", storageKey);
+      return client.openCrypto(LIBRARY_NAME, storageKey);
     });
     const found = crypto.olmMachine.identityKeys.ed25519.toBase64();
     if (publicKey === undefined) onMade(found);
@@ -106,6 +127,7 @@ export async function openDeviceKeys(client: SdkClient, options: DeviceKeysOptio
     guardSessions(crypto.olmMachine, factory, () => {
       isAhead = true;
     });
+    askAlsoForNewerBackup(crypto, factory);
     return { crypto, isAhead: () => isAhead || isDiskAtFault, close: () => factory.close() };
   } catch (error) {
     await factory.close();

@@ -146,6 +146,24 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
 });
 
 /** Ada verifies Ben in a new conversation. Gives a device of each, Ada's recovery key and the conversation. */
+test("a device that holds an older backup's key gets the new one once it is verified by emoji", async () => {
+  const old = await device(ada);
+  await until(
+    () => old.last.step,
+    (step) => JSON.stringify(step) === '{"kind":"SetUp"}',
+  );
+  await old.session.setUpRecovery();
+  await old.reach("Enabled");
+  const reset = await device(ada);
+  await reset.reach("Incomplete");
+  await (await reset.session.resetIdentity()).finish(ada.password);
+  await Promise.all([reset.reach("Enabled"), old.reach("Incomplete")]);
+  const asked = await old.session.requestVerification();
+  const taken = await reset.session.acceptRequest((await reset.request()).flowId);
+  await compare(asked, taken);
+  await old.reach("Enabled");
+});
+
 async function verifiedPeople() {
   const ben = await newAccount(inject("homeserver"), "ben");
   const [one, other] = [await device(ada), await device(ben)];

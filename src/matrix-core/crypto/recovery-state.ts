@@ -45,6 +45,10 @@ export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStat
 const lacksKeys = (facts: IdentityFacts): boolean => lacksIdentity(facts) || facts.backup === "Locked";
 const lacksIdentity = ({ hasIdentity, holdsIdentity }: IdentityFacts): boolean => hasIdentity && !holdsIdentity;
 
+/** Another device of the reader's can hand over what this one lacks: it does so to verified ones. */
+export const canAskForKeys = (facts: IdentityFacts): boolean =>
+  facts.isVerified && facts.hasOtherDevice && (lacksKeys(facts) || facts.backup === "Apart");
+
 /** Nothing but the key backup's own key gets the reader further. Whoever has lost it goes on without that backup. */
 export const needsBackupKey = (facts: IdentityFacts): boolean =>
   facts.backup === "Apart" && !(lacksIdentity(facts) && (facts.recoveryKey === "Opens" || facts.hasOtherDevice));

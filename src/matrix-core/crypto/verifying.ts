@@ -3,7 +3,6 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { IncomingRequest } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Listeners } from "../../shared/listeners.ts";
-import { Logger } from "../../shared/log.ts";
 import { nameAmongOthers } from "../events/face.ts";
 import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import type { CoreVerification, Follower } from "../interface.ts";
@@ -16,14 +15,9 @@ import type { CryptoLink } from "./crypto-link.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { runVerification } from "./verification.ts";
 
-const log = new Logger("matrix-core/crypto/verifying");
-
 /** Trust shows only after the next answers about everybody's keys. */
 const TRUST_WAIT_MS = 5000;
 const TRUST_LOOK_MS = 250;
-/** When the other device is first asked again for the account's keys, and the longest time between two such questions. */
-const KEYS_WAIT_MS = 3000;
-const LONGEST_KEYS_WAIT_MS = 2 * 60_000;
 
 /** What runs and waits among the verifications, for the notice. */
 interface VerifyingState {
@@ -129,23 +123,7 @@ export function startVerifying(
     return true;
   };
 
-  /**
-   * The other device hands the account's keys over only once it knows this one as verified, and may have been asked for them
-   * before that. So it is asked again while any are missing.
-   */
-  const askForKeys = async (): Promise<void> => {
-    const crypto = await link.crypto();
-    for (let waitMs = KEYS_WAIT_MS; waitMs <= LONGEST_KEYS_WAIT_MS; waitMs *= 2) {
-      await pause(waitMs, closing);
-      if (closing.aborted) return;
-      // Nobody tells of each key that comes.
-      if (!(await crypto.olmMachine.requestMissingSecretsIfNeeded())) return watch.checkSoon();
-      await crypto.outgoingRequestsManager.doProcessOutgoingRequests();
-    }
-  };
-
   const outcomeOfOwn = async () => {
-    askForKeys().catch((error: unknown) => log.warn("another device could not be asked for the keys", { error }));
     await shows(async () => (await watch.check()).isVerified).catch(() => undefined);
     return "Done" as const;
   };

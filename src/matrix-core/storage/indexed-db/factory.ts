@@ -40,6 +40,10 @@ class IDBOpenDBRequest extends IDBRequest {
   onblocked: Handler = null;
 }
 
+interface OpenTransaction extends IDBTransaction {
+  objectStore(name: string): IDBObjectStore;
+}
+
 /** Only so that the name exists for whoever asks what an event is. */
 class IDBVersionChangeEvent {}
 
@@ -97,7 +101,7 @@ class IDBDatabase extends EventSource {
     );
   }
 
-  transaction(names: string | Iterable<string>, mode: TransactionMode = "readonly"): IDBTransaction {
+  transaction(names: string | Iterable<string>, mode: TransactionMode = "readonly"): OpenTransaction {
     if (this.#isClosed) throw new DOMException("the database is closed", "InvalidStateError");
     const wanted = typeof names === "string" ? [names] : [...names];
     for (const name of wanted) this.#described(name);
@@ -133,7 +137,7 @@ class IDBDatabase extends EventSource {
   }
 
   /** Gives a transaction its way to the stores. */
-  #opened(transaction: IDBTransaction): IDBTransaction {
+  #opened(transaction: IDBTransaction): OpenTransaction {
     const stores = new Map<string, IDBObjectStore>();
     return Object.assign(transaction, {
       db: this,
@@ -270,6 +274,17 @@ export class IDBFactory {
     return request;
   }
 
+  /** Takes one record out of a database that is there. */
+  async remove(name: string, store: string, key: string): Promise<void> {
+    const opening = this.open(name);
+    await done(opening, "success", "error");
+    const database = opening.result as IDBDatabase;
+    const transaction = database.transaction(store, "readwrite");
+    transaction.objectStore(store).delete(key);
+    await done(transaction, "complete", "abort");
+    database.close();
+  }
+
   async databases(): Promise<{ name: string; version: number }[]> {
     return this.#database.all("SELECT name, version FROM db");
   }
@@ -285,6 +300,12 @@ export class IDBFactory {
     this.#database.close();
   }
 }
+
+const done = (work: IDBRequest | IDBTransaction, good: string, bad: string): Promise<void> =>
+  new Promise((resolve, reject) => {
+    work.addEventListener(good, () => resolve());
+    work.addEventListener(bad, () => reject(work.error));
+  });
 
 /** Makes a factory the process's IndexedDB, where the encryption library looks for it. */
 export function installIndexedDb(factory: IDBFactory): void {
