@@ -16,7 +16,7 @@ export async function newRecovery(
 ): Promise<string> {
   const { own, rooms, homeserver } = context;
   const backup = await backupState(crypto, context);
-  const setupNewKeyBackup = ["None", "Locked", "GivenUp"].includes(backup);
+  const setupNewKeyBackup = backup !== "Used" && backup !== "NotOffered";
   const created = await crypto.createRecoveryKeyFromPassphrase();
   if (created.encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
   const replaces = recoveryKeyId(rooms);

@@ -216,21 +216,22 @@ test("an identity opens with its recovery key where the key backup was deleted, 
   await later.reach({ status: "Enabled" });
 });
 
-test("whoever has lost the device with their identity gets a new one, and is asked for their old backup's key", async () => {
-  const { person, room, kept } = await writtenElsewhere(async (crypto, person) => {
+test("whoever has lost the device with their keys gets one recovery key, which opens all from then on", async () => {
+  const { person } = await writtenElsewhere(async (crypto, person) => {
     const kept = await backupAlone()(crypto, person);
     await makeIdentity(crypto);
     return kept;
   });
+  const { version } = await person.call<{ version: string }>("GET", "/room_keys/version");
   const { session, reach } = await signedIn(person);
   await reach({ step: { kind: "SetUp", refusal: "OtherDevice" } });
-  await (await session.resetIdentity()).finish(person.password);
-  await reach(ASKED_FIRST);
-  await session.recover(kept);
-  await session.setUpRecovery();
-  await reach({ status: "Enabled" });
-  const chat = await followRoom(session, room);
-  await until(chat.texts, (texts) => texts.includes(WRITTEN));
+  const key = await (await session.resetIdentity()).finish(person.password);
+  await reach({ step: { kind: "Passed" }, status: "Enabled" });
+  const later = await signedIn(person);
+  await later.reach(ASKED_BESIDE_THE_ROOMS);
+  await later.session.recover(key);
+  await later.reach({ status: "Enabled" });
+  expect(await person.call("GET", `/room_keys/version/${version}`)).toMatchObject({ count: 1 });
 });
 
 test.each<[string, KeyMaking, boolean]>([
