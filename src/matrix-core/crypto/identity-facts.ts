@@ -2,7 +2,7 @@ import type { Device } from "matrix-js-sdk/lib/models/device.js";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
-import { whereRefused } from "../session/homeserver-error.ts";
+import { whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
@@ -34,9 +34,10 @@ export const NO_IDENTITIES = "crypto/no-identities";
 export const BACKUP_VERDICT = "crypto/backup-verdict";
 
 interface BackupVerdict {
-  readonly version: string;
-  /** The recovery key turned out not to open it, or its reader goes on without it. */
-  readonly state: "Apart" | "GivenUp";
+  /** None where there was no backup. */
+  readonly version?: string;
+  /** The recovery key turned out not to open it, its reader goes on without it, or the homeserver took none after it. */
+  readonly state: "Apart" | "GivenUp" | "NotOffered";
 }
 
 /** Asks the encryption layer and the homeserver how the account's encryption stands. Fails without a network. */
@@ -84,7 +85,7 @@ export async function readBackup(homeserver: Homeserver): Promise<ServerBackup> 
       present({ isOffered: true, version: text(version), count: number(count), about: record(auth_data) ?? {} }),
     )
     .catch(whereRefused(["NotFound"], () => ({ isOffered: true, about: {} })))
-    .catch(whereRefused(["NotOffered", "Forbidden"], () => ({ isOffered: false, about: {} })));
+    .catch(whereRefusedForGood(() => ({ isOffered: false, about: {} })));
 }
 
 /** Keeps what turned out of the homeserver's newest key backup. */
@@ -93,7 +94,9 @@ export async function judgeBackup(
   state: BackupVerdict["state"],
 ): Promise<void> {
   const { version } = await readBackup(homeserver);
-  if (version !== undefined) keepValue(own, BACKUP_VERDICT, { version, state } satisfies BackupVerdict);
+  if (version === undefined && state !== "NotOffered") return;
+  const verdict: BackupVerdict = present({ version, state });
+  keepValue(own, BACKUP_VERDICT, verdict);
 }
 
 /** How the homeserver's newest key backup stands to this device. */
@@ -104,10 +107,10 @@ export async function backupState(
   const newest = await readBackup(homeserver);
   const { isOffered, version, count } = newest;
   if (!isOffered) return "NotOffered";
-  if (version === undefined) return "None";
   if (await usesBackup(crypto, newest)) return "Used";
   const verdict = keptValue<BackupVerdict>(own, BACKUP_VERDICT);
-  if (verdict?.version === version) return verdict.state;
+  if (verdict && verdict.version === version) return verdict.state;
+  if (version === undefined) return "None";
   if (isBehind(rooms, BACKUP_SECRET, recoveryKeyId(rooms))) return "Locked";
   // Nobody ever got the key of one whose making broke off, and nothing lies in it.
   return count === 0 ? "None" : "Apart";

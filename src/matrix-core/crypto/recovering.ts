@@ -17,6 +17,7 @@ import {
 } from "./identity-facts.ts";
 import { takeIdentity } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
+import { beginBackup } from "./new-recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 
 const log = new Logger("matrix-core/crypto/recovering");
@@ -140,7 +141,7 @@ export function recovering(
       await watch.check();
       throw wrongKey();
     }
-    if (opensIdentity && backup === "None" && isInUse) await crypto.bootstrapSecretStorage({ setupNewKeyBackup: true });
+    if (opensIdentity && backup === "None" && isInUse) await beginBackup(crypto, context);
     // Recovery is never set up without an identity where one can be had.
     if (!hasIdentity) keepValue(own, NO_IDENTITIES, true);
   };

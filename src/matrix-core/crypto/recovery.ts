@@ -6,7 +6,7 @@ import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { BACKUP_VERDICT, judgeBackup, NO_IDENTITIES, WANTS_APPROVAL } from "./identity-facts.ts";
+import { judgeBackup, NO_IDENTITIES, WANTS_APPROVAL } from "./identity-facts.ts";
 import { startIdentityReset } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { newRecovery } from "./new-recovery.ts";
@@ -95,8 +95,8 @@ export function recoveryOperations(
       return newRecovery(crypto, holder, context);
     }
     const recoveryKey = await makeFirstIdentity().catch(async (error: unknown) => {
-      const isRefused = error instanceof HomeserverError && ["NotOffered", "Forbidden"].includes(error.kind);
       // It may have taken the identity, and refused what comes after that.
+      const isRefused = error instanceof HomeserverError && !error.mayPass;
       if (!isRefused || (await watch.check()).hasIdentity) throw error;
       keepValue(own, NO_IDENTITIES, true);
       return recoverBackupOnly(facts);
@@ -113,13 +113,7 @@ export function recoveryOperations(
       const facts = await watch.check();
       if (!needsBackupKey(facts)) return setUp(facts);
       await judgeBackup(context, "GivenUp");
-      try {
-        return await setUp(await watch.check());
-      } catch (error) {
-        const isRefused = error instanceof CoreError && Object.values(REFUSALS).some(({ kind }) => kind === error.kind);
-        if (!isRefused) keepValue(own, BACKUP_VERDICT, undefined);
-        throw error;
-      }
+      return setUp(await watch.check());
     },
 
     async recoveryKeySaved(): Promise<void> {

@@ -30,6 +30,7 @@ interface Reader {
 
 const UNKNOWN = { status: 404, body: { errcode: "M_UNRECOGNIZED", error: "Unrecognized request" } };
 const FORBIDDEN = { status: 403, body: { errcode: "M_FORBIDDEN", error: "Not for you" } };
+const REFUSED = { status: 400, body: { errcode: "M_UNKNOWN", error: "Switched off here" } };
 const OLDER_MEDIA = /\/media\/v3(?=\/(download|thumbnail|config))/;
 const path = (roomId: string): string => `/rooms/${encodeURIComponent(roomId)}`;
 
@@ -124,7 +125,10 @@ test.each<[string, Row]>([
   ["a key backup", { lost: /\/room_keys\//, does: recovers }],
   ["identities", { lost: /\/device_signing\/upload/, does: recovers }],
   ["leave for a key backup", { lost: /\/room_keys\//, refusal: FORBIDDEN, does: recovers }],
+  ["leave to begin a key backup", { lost: /POST .*\/room_keys\/version/, refusal: FORBIDDEN, does: recovers }],
   ["leave for an identity", { lost: /\/device_signing\/upload/, refusal: FORBIDDEN, does: recovers }],
+  ["a key backup, for a reason of its own", { lost: /\/room_keys\//, refusal: REFUSED, does: recovers }],
+  ["identities, for a reason of its own", { lost: /\/device_signing\/upload/, refusal: REFUSED, does: recovers }],
   ["media for signed-in people alone", { lost: /\/client\/v1\/media\//, does: showsPicture }],
   ["small pictures", { lost: /\/thumbnail\//, does: showsPicture }],
   ["relations", { lost: /\/relations\//, does: opensThread }],
