@@ -77,6 +77,18 @@ test("a room opens at its first unread message, under the bar that counts them, 
   expect(await core.asked("newestSeen")).toEqual([{ roomId: rooms.seedlings.roomId }, rows.at(-1)?.itemId]);
 });
 
+test("nothing counts as read before its reader can see how much waits", async () => {
+  const rows = messages(5);
+  const core = roomOf(rows).starts("roomUnread", () => undefined);
+  const page = await open(core);
+  await page.getByText("Message 5 of 5").waitFor();
+  await settled(page);
+  expect(core.sent("newestSeen")).toEqual([]);
+  core.feeds("roomUnread", waitingFrom(undefined, 60));
+  await page.getByRole("button", { name: /^60 new messages since/ }).waitFor();
+  expect((await core.asked("newestSeen")).at(1)).toBe(rows.at(-1)?.itemId);
+});
+
 test("older messages come in above without moving those on screen, and a failed page waits for the next scroll", async () => {
   const day = row("DateDivider", { timestampMs: Date.UTC(2026, 0, 5) });
   const rows = messages(60).map((item, index) => ({ ...item, continuesGroup: index > 0 }));

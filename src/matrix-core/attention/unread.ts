@@ -178,21 +178,29 @@ export function isReplyUnread(reader: Reader, room: number, eventId: string): bo
 }
 
 /**
- * Messages from before the reader came are no news to them. A new name or picture is a member event too; the join lies
- * before those, as far as they are known.
+ * How the reader came to a room, and when. A new name or picture is a member event too; the join lies before those, as far as
+ * they are known.
  */
-function joinedAt(database: Database, userId: string, room: number): number {
-  const joined = database.get<{ time: number | null }>(
+export function arrivalOf(
+  database: Database,
+  userId: string,
+  room: number,
+): { readonly eventId: string; readonly timestampMs: number } | undefined {
+  return database.get(
     `WITH RECURSIVE own (event) AS (
        SELECT event FROM state WHERE room = ? AND type = 'm.room.member' AND state_key = ?
        UNION SELECT event.event FROM own JOIN event ON event.event_id = own.event ->> '$.unsigned.replaces_state'
        WHERE own.event ->> '$.unsigned.prev_content.membership' = 'join')
-     SELECT min(event ->> '$.origin_server_ts') AS time FROM own`,
+     SELECT event ->> '$.event_id' AS eventId, event ->> '$.origin_server_ts' AS timestampMs FROM own
+     ORDER BY timestampMs LIMIT 1`,
     room,
     userId,
   );
-  return joined?.time ?? 0;
 }
+
+/** Messages from before the reader came are no news to them. */
+const joinedAt = (database: Database, userId: string, room: number): number =>
+  arrivalOf(database, userId, room)?.timestampMs ?? 0;
 
 /**
  * What people wrote whom the reader ignores now waits for nobody: it isn't shown. In a room that is to tell of mentions alone

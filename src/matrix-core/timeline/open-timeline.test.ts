@@ -463,6 +463,29 @@ test.each([
   follower.close();
 });
 
+test.each([
+  ["is loaded", "$2", async () => ({ event: said("read last", { event_id: "$last" }), end: "here" })],
+  ["can't be had now", "$last", undefined],
+])(
+  "after signing in the first unread message %s, and none of the newest stands for it",
+  async (_, expected, context) => {
+    const found = [said("read too", { event_id: "$1", sender: "@kim:test" }), said("the first", { event_id: "$2" })];
+    const messages = async () => ({ chunk: found, state: [] });
+    const refused = async () => {
+      throw new HomeserverError({ kind: "Server", message: "not now" });
+    };
+    Object.assign(room.context.homeserver, { messages, context: context ?? refused });
+    const join = { type: "m.room.member", state_key: "@kim:test", sender: "@kim:test", event_id: "$last" };
+    room.context.rooms.setState(room.room, { ...join, origin_server_ts: 5, content: { membership: "join" } });
+    room.takeBehindGap({ event: said("the newest") });
+    room.context.database.run("UPDATE room SET notification_count = 60 WHERE number = ?", room.room);
+    const told: unknown[] = [];
+    const follower = room.followRoomUnread(room.roomId, ({ start }) => told.push([start?.eventId, start?.count]));
+    await vi.waitFor(() => expect(told).toEqual([[expected, 60]]));
+    follower.close();
+  },
+);
+
 test("whoever stands at the end when a gap comes, or writes, goes on at the newest messages", async () => {
   const { chat, late } = await roomWithGap(1000);
   chat.seen();

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { RoomUnread, UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
-import { IS_MESSAGE, readPositionOf, unreadOf } from "../attention/unread.ts";
+import { arrivalOf, IS_MESSAGE, readPositionOf, unreadOf } from "../attention/unread.ts";
 import { ignoredPeople } from "../events/ignored.ts";
 import type { Follower } from "../interface.ts";
 import { text } from "../matrix-event.ts";
@@ -30,7 +30,7 @@ interface Waiting {
   /** The first of these messages behind the last gap. */
   readonly first: FirstMessage | undefined;
   /** What was read last, where a gap follows that: the first unread message may lie in it. */
-  readonly beforeGap: string | undefined;
+  readonly beforeGap: FirstMessage | undefined;
 }
 
 function waitingIn(context: SessionContext, roomId: string): Waiting | undefined {
@@ -41,13 +41,14 @@ function waitingIn(context: SessionContext, roomId: string): Waiting | undefined
   const first = firstMessageAfter(database, userId, room.number, read);
   const { unseen } = unreadOf(context, room, ignoredPeople(rooms));
   if (!first && unseen === 0) return undefined;
-  const beforeGap = read.isExact ? undefined : lastReceipt(database, userId, room.number);
+  const beforeGap = read.isExact ? undefined : lastRead(database, userId, room.number);
   return { count: Math.max(1, unseen), first, beforeGap };
 }
 
 /**
  * Tells what waits for the reader in a room: at once, and whenever they read on, on any device, or others write. Where a
- * gap follows what they have read last, or holds it, the first unread message lies in the gap, and is loaded.
+ * gap follows what they have read last, or holds it, the first unread message lies in the gap, and is loaded before
+ * anything is told: whoever saw the first one behind the gap would count as having seen all.
  */
 export function followUnread(
   context: SessionContext,
@@ -72,25 +73,26 @@ export function followUnread(
     const waiting = waitingIn(context, roomId);
     const beforeGap = waiting?.beforeGap;
     const firstInGap = (): FirstMessage | undefined => {
-      const read = beforeGap === undefined ? undefined : events.placeOf(beforeGap);
+      const read = beforeGap && events.placeOf(beforeGap.eventId);
       const stored = read?.segment ? firstMessageAfter(database, userId, read.room, read) : undefined;
-      return stored ?? (asked?.after === beforeGap ? asked?.first : undefined);
+      return stored ?? (asked?.after === beforeGap?.eventId ? asked?.first : undefined);
     };
     const say = (): void => {
-      const first = firstInGap() ?? waiting?.first;
+      // Where it could not be loaded, what was read last leads there, unless that is on show.
+      const isInRun = beforeGap && events.placeOf(beforeGap.eventId)?.segment;
+      const first = firstInGap() ?? (isInRun ? undefined : beforeGap) ?? waiting?.first;
       tell(waiting && first ? { start: { ...first, count: waiting.count } } : {});
     };
     turn = turn
       .then(async () => {
-        if (beforeGap === undefined || beforeGap === asked?.after || firstInGap() || isClosed) return;
-        // Until that is known nothing is told: whoever saw the first one behind the gap would count as having seen all.
-        const position = await source.positionOf(roomId, beforeGap);
+        if (!beforeGap || beforeGap.eventId === asked?.after || firstInGap() || isClosed) return;
+        const position = await source.positionOf(roomId, beforeGap.eventId);
         const { eventIds } = await source.stretch(roomId, "f", position, GAP_EVENTS);
-        asked = { after: beforeGap, first: firstMessageOf(database, userId, eventIds) };
+        asked = { after: beforeGap.eventId, first: firstMessageOf(database, userId, eventIds) };
       })
       .catch((error: unknown) => {
         const mayPass = error instanceof HomeserverError && error.mayPass;
-        if (!mayPass && beforeGap !== undefined) asked = { after: beforeGap, first: undefined };
+        if (!mayPass && beforeGap) asked = { after: beforeGap.eventId, first: undefined };
         log.debug("the first unread message could not be loaded", { roomId, error });
       })
       .then(say);
@@ -109,12 +111,15 @@ export function followUnread(
   };
 }
 
-const lastReceipt = (database: Database, userId: string, room: number): string | undefined =>
-  database.get<{ event_id: string }>(
-    `SELECT event_id FROM receipt WHERE room = ? AND user_id = ? AND thread IN ('', 'main') ORDER BY time DESC LIMIT 1`,
+/** What the reader has read last in a room, and when; in one where they have read nothing their arrival. */
+function lastRead(database: Database, userId: string, room: number): FirstMessage | undefined {
+  const read = database.get<{ event_id: string; time: number }>(
+    `SELECT event_id, time FROM receipt WHERE room = ? AND user_id = ? AND thread IN ('', 'main') ORDER BY time DESC LIMIT 1`,
     room,
     userId,
-  )?.event_id;
+  );
+  return read ? { eventId: read.event_id, timestampMs: read.time } : arrivalOf(database, userId, room);
+}
 
 type FirstMessage = Pick<UnreadStart, "eventId" | "timestampMs">;
 

@@ -96,6 +96,8 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     this.#leaveUnread();
     const opening = this.#opening;
     const key = timelineKeyOf(roomId, threadRootId);
+    // Nobody tells of what waits in a thread.
+    if (isThread(key)) this.#unread = {};
     const left = this.#left?.get(roomId);
     const standsIn = left && (place === undefined || holds(left.rows, place.eventId));
     this.#set({ kind: "Opening", ...key, ...(standsIn && { left }) });

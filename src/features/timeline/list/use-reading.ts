@@ -63,8 +63,9 @@ export function useReading(options: ReadingOptions): Reading {
     const firstPlace = run ? placeOf(scroller, list, rows, run.firstEventId) : "NotLoaded";
     send({ kind: "Reported", report: { firstPlace, atEnd, active } });
     const newest = rows.findLast(({ isLocalEcho }) => !isLocalEcho)?.itemId;
-    // Behind a gap the core waits for it before it goes on at the newest messages, whoever looks.
-    const isAwaited = active || isBehind;
+    // Behind a gap the core waits for it before it goes on at the newest messages, whoever looks. Elsewhere it counts as read
+    // what stands before it: not before its reader can see how much that is.
+    const isAwaited = (active && unread !== undefined) || isBehind;
     if (!isAwaited || !standsAtEnd || newest === undefined || newest === newestReported.current) return;
     newestReported.current = newest;
     timeline.newestSeen(newest);
