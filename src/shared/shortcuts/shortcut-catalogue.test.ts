@@ -1,5 +1,12 @@
 import { expect, it } from "vitest";
-import { isShortcutPressed, type KeyPress, type ShortcutId, shortcutEntry } from "./shortcut-catalogue.ts";
+import {
+  type Gesture,
+  isShortcutPressed,
+  type KeyPress,
+  SHORTCUT_CATALOGUE,
+  type ShortcutId,
+  shortcutEntry,
+} from "./shortcut-catalogue.ts";
 
 /** A press written as the held modifiers and the key's value, such as "Ctrl Shift E", with the physical key behind it. */
 function press(text: string): KeyPress {
@@ -40,6 +47,17 @@ it.each<[string, ShortcutId, boolean]>([
   ["Ctrl à@Digit0", "ResetZoom", false],
 ])("takes the press %s for %s: %s", (text, id, expected) => {
   expect(isShortcutPressed(press(text), id)).toBe(expected);
+});
+
+it("has one key for one shortcut: of two in the window, or on a message, only one would answer", () => {
+  const pressOf = (gesture: Gesture): KeyPress =>
+    press([...gesture.modifiers, gesture.kind === "Key" ? gesture.key : gesture.character].join(" "));
+  const clashes = SHORTCUT_CATALOGUE.flatMap(({ id, scope, gestures }) =>
+    SHORTCUT_CATALOGUE.filter((other) => other.id !== id && other.scope === scope)
+      .filter((other) => gestures.some((gesture) => isShortcutPressed(pressOf(gesture), other.id)))
+      .map((other) => `${id} and ${other.id}`),
+  );
+  expect(clashes).toEqual([]);
 });
 
 it("refuses an id that is no shortcut", () => {
