@@ -61,8 +61,8 @@ test("what an earlier version kept is read", async () => {
     ["replyMention", "false"],
     ["emojiSkinTone", '"Medium"'],
     ["flag Embeds", "false"],
-    // By a version that knew fewer fields.
-    ["lookSettings", '{"fontSize":20}'],
+    // By a version that knew fewer fields, and another density.
+    ["lookSettings", '{"fontSize":20,"uiDensity":"Airy"}'],
   ] as const) {
     file.prepare("INSERT INTO setting VALUES (?, ?)").run(name, value);
   }

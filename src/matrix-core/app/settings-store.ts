@@ -117,16 +117,33 @@ function settingOf(key: string): Setting<unknown> {
   throw new CoreError({ kind: "InvalidSetting", message: `there is no setting ${key}` });
 }
 
-/** What the file holds, or the initial value when it holds nothing or something that this version does not take. */
+/**
+ * What the file holds, or the initial value when it holds nothing or something that this version does not take. Of a record
+ * that goes for each field: another version may know fewer of them, or other values.
+ */
 function keptValue<Value>(kept: string | undefined, { initial, check }: Setting<Value>): Value {
-  if (kept === undefined) return initial;
+  const checked = (value: Value, otherwise: Value): Value => {
+    try {
+      check(value);
+      return value;
+    } catch {
+      return otherwise;
+    }
+  };
+  const parsed = parsedJson(kept);
+  if (!isRecord(initial)) return parsed === undefined ? initial : checked(parsed as Value, initial);
+  if (!isRecord(parsed)) return initial;
+  let value: Value = initial;
+  for (const name of Object.keys(initial)) {
+    if (name in parsed) value = checked({ ...value, [name]: parsed[name] }, value);
+  }
+  return value;
+}
+
+function parsedJson(text = ""): unknown {
   try {
-    const parsed = JSON.parse(kept) as Value;
-    // An earlier version kept a record without the fields that came since.
-    const value = isRecord(initial) ? { ...initial, ...parsed } : parsed;
-    check(value);
-    return value;
+    return JSON.parse(text);
   } catch {
-    return initial;
+    return undefined;
   }
 }

@@ -50,8 +50,8 @@ const FULL_SATURATION = 100;
 /** An accent of less contrast to its ground needs a line round it. */
 const CLOSE_TO_GROUND = 2;
 
-/** The settings that the sheet is made from. */
-const DRAWN_SETTINGS = ["accent", "saturation", "roundness", "fontSize", "uiDensity", "groupSpacing"] as const;
+/** What of the look is drawn by other means. All else counts as the sheet's, also what is new. */
+const DRAWN_ELSEWHERE: readonly (keyof LookSettings)[] = ["zoom", "messageDisplay"];
 
 const selectorOf = (theme: Theme): string => `:root[data-theme="${theme}"]`;
 const DARK_THEMES = ["ash", "dark", "onyx"] as const;
@@ -80,7 +80,8 @@ export function lookSheet(request: LookSheetRequest): string {
 /** Whether the token sheet draws the look by itself. */
 function isOwnLook(settings: LookSettings): boolean {
   const own = defaultLookSettings();
-  return DRAWN_SETTINGS.every((name) => settings[name] === own[name]);
+  const names = Object.keys(own) as (keyof LookSettings)[];
+  return names.every((name) => settings[name] === own[name] || DRAWN_ELSEWHERE.includes(name));
 }
 
 function themeRules(request: LookSheetRequest): string {
