@@ -1,28 +1,34 @@
+import { CoreError } from "../shared/core-error.ts";
 import { Logger } from "../shared/log.ts";
 import { WriteChain } from "../shared/write-chain.ts";
 
 const log = new Logger("matrix-core/background-work");
 
 const RETRY_MS = 60_000;
+const LONGEST_RETRY_MS = 16 * RETRY_MS;
 
 /**
  * Gives what starts a piece of work that nobody waits for: one run after another, and a retry a minute after one that
- * failed. Nothing starts any more once `closing` is aborted.
+ * failed, or later where the homeserver refuses again and again. Nothing starts any more once `closing` is aborted.
  */
 export function backgroundWork(what: string, closing: AbortSignal, work: () => Promise<void>): () => void {
   const runs = new WriteChain();
   let retry: NodeJS.Timeout | undefined;
+  let refusals = 0;
   const start = (): void => {
     clearTimeout(retry);
     runs
       .run(async () => {
         if (!closing.aborted) await work();
+        refusals = 0;
       })
       .catch((error: unknown) => {
         if (closing.aborted) return;
         log.debug("a piece of work has to be done again", { what, error });
         clearTimeout(retry);
-        retry = setTimeout(start, RETRY_MS).unref();
+        retry = setTimeout(start, Math.min(RETRY_MS * 2 ** refusals, LONGEST_RETRY_MS)).unref();
+        // Without a line nobody is asked.
+        if (!(error instanceof CoreError) || error.kind !== "Network") refusals += 1;
       });
   };
   return start;

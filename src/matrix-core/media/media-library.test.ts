@@ -30,7 +30,7 @@ const libraryOver = (homeserver: Partial<SessionContext["homeserver"]>): MediaLi
     folder,
     database: new Database(":memory:", SESSION_TABLES),
     vault: new Vault(new Uint8Array(32)),
-    homeserver,
+    homeserver: { ...homeserver, background: homeserver },
     closing: new AbortController().signal,
   } as unknown as SessionContext);
 
@@ -73,6 +73,19 @@ test("pictures of which nothing comes hold up no others, and come in the end", a
   );
   expect(limits).toHaveLength(3);
   expect([...came].sort()).toEqual(names);
+});
+
+test("a picture that the homeserver could not give for a moment comes all the same", async () => {
+  const png = await canvas(40, 30).png().toBuffer();
+  let failures = 0;
+  const library = libraryOver({
+    mediaThumbnail: async () => {
+      failures += 1;
+      if (failures < 3) throw new HomeserverError({ kind: "Server", message: "the homeserver answered with 502" });
+      return png;
+    },
+  });
+  expect((await library.avatar(ADDRESS, 40)).length).toBeGreaterThan(0);
 });
 
 test("a picture that is slow to come waits for none of those that never do", async () => {

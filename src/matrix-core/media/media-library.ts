@@ -2,8 +2,10 @@ import { createHash } from "node:crypto";
 import { CoreError } from "../../shared/core-error.ts";
 import { atOnce } from "../at-once.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
+import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { askAgain } from "../session/wait-after.ts";
 import { decryptFile } from "./attachment-cipher.ts";
 import { LARGE, madeSmall, resized, shrunk } from "./fitted-picture.ts";
 import { MediaCache } from "./media-cache.ts";
@@ -28,6 +30,7 @@ const HESITATION_MS = 4000;
 const READ_AT_ONCE = 3;
 /** Of those that hesitated most bring nothing, and only hold up the few that are slow. */
 const HESITANT_AT_ONCE = 20;
+const TRIES = 3;
 
 /** Loads files, and pictures as thumbnails in the size in which they are shown. */
 export class MediaLibrary {
@@ -43,13 +46,17 @@ export class MediaLibrary {
 
   /** A file as its sender sent it; fails for one with more bytes than `most`. */
   whole(source: FileSource, most?: number): Promise<Uint8Array> {
-    return this.#whole(source, most === undefined ? {} : { most });
+    return this.#whole(this.#context.homeserver, source, most === undefined ? {} : { most });
   }
 
-  #whole(source: FileSource, limits: { readonly most?: number; readonly timeoutMs?: number }): Promise<Uint8Array> {
+  #whole(
+    homeserver: Pick<Homeserver, "mediaFile">,
+    source: FileSource,
+    limits: { readonly most?: number; readonly timeoutMs?: number },
+  ): Promise<Uint8Array> {
     const { address, key } = source;
     const load = async (): Promise<Uint8Array> => {
-      const bytes = await this.#context.homeserver.mediaFile(address, {
+      const bytes = await homeserver.mediaFile(address, {
         signal: this.#context.closing,
         timeoutMs: SILENCE_LIMIT_MS,
         ...limits,
@@ -61,8 +68,9 @@ export class MediaLibrary {
 
   /** Draws a picture that no homeserver made small. A message can call anything a picture, of any size. */
   async #drawn(source: FileSource, draw: (bytes: Uint8Array) => Promise<Uint8Array>): Promise<Uint8Array> {
+    const { background } = this.#context.homeserver;
     const drawnWithin = (timeoutMs: number) => async () =>
-      draw(await this.#whole(source, { most: PICTURE_BYTES, timeoutMs }));
+      draw(await this.#shown(() => this.#whole(background, source, { most: PICTURE_BYTES, timeoutMs })));
     try {
       return await this.#inTurn(drawnWithin(HESITATION_MS));
     } catch (error) {
@@ -114,17 +122,24 @@ export class MediaLibrary {
     }
   }
 
+  /** Whoever looks at a room has not asked for its pictures: those come when they can, and nobody is told to wait. */
+  #shown(load: () => Promise<Uint8Array>): Promise<Uint8Array> {
+    return askAgain(load, { tries: TRIES, closing: this.#context.closing });
+  }
+
   /** Nothing when the homeserver can't make a small picture of this one. */
   async #thumbnail(
     address: string,
     size: { width: number; height: number; method: "crop" | "scale" },
   ): Promise<Uint8Array | undefined> {
     try {
-      return await this.#context.homeserver.mediaThumbnail(address, size, {
-        signal: this.#context.closing,
-        timeoutMs: SILENCE_LIMIT_MS,
-        most: SMALL_BYTES,
-      });
+      return await this.#shown(() =>
+        this.#context.homeserver.background.mediaThumbnail(address, size, {
+          signal: this.#context.closing,
+          timeoutMs: SILENCE_LIMIT_MS,
+          most: SMALL_BYTES,
+        }),
+      );
     } catch (error) {
       // Some homeservers say of a small picture that they didn't make what they say of a file that is gone.
       return whereRefusedForGood(() => undefined)(error);

@@ -72,13 +72,17 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
     const wanted = suggested();
     /** Spaces of which the homeserver may tell more later. */
     const untold = new Set<string>();
+    /** Why some of it is to be tried again. */
+    let hitch: HomeserverError | undefined;
     for (const spaceId of new Set(wanted.map((channel) => channel.spaceId))) {
       try {
         await directory.load(spaceId);
       } catch (error) {
         log.debug("a space's channels could not be read", { spaceId, error });
         if (isOffline(error)) throw error;
-        if (error instanceof HomeserverError && error.mayPass) untold.add(spaceId);
+        if (!(error instanceof HomeserverError) || !error.mayPass) continue;
+        hitch = error;
+        untold.add(spaceId);
       }
     }
     for (const { spaceId, roomId, via } of wanted) {
@@ -97,14 +101,17 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
           if (own.signal.aborted) {
             if (!isIn(roomId)) continue;
           } else if (isOffline(error)) throw error;
-          // The next run tries again what may work by then.
-          else if (error instanceof HomeserverError && error.mayPass) continue;
+          else if (error instanceof HomeserverError && error.mayPass) {
+            hitch = error;
+            continue;
+          }
         } finally {
           joining = undefined;
         }
       }
       remember([roomId]);
     }
+    if (hitch) throw hitch;
   });
 
   void context.synced.then(() => {

@@ -31,7 +31,7 @@ const DIRECTORY_PAGE = 30;
 const ADDRESS_LIMIT_MS = 3000;
 
 /** The versions of rooms that can open to a space's members, in the order in which they are chosen. */
-const OPEN_TO_MEMBERS = ["10", "9", "8"];
+const OPEN_TO_MEMBERS = ["10", "11", "12", "9", "8"];
 
 /** How a homeserver describes a room; an older one may know no more than its id. */
 type RoomDescription = Pick<PublicRoom, "room_id"> & Partial<PublicRoom>;

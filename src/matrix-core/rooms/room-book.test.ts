@@ -260,7 +260,7 @@ test("a space's list is told anew when a channel's look changes, not with each m
   await sync({ timeline: { events: [member(KIM)] } });
   const told: unknown[] = [];
   const directory = { joinable: new Map(), forMembers: new Set<string>(), load: async () => [] };
-  followSpace(book, directory, "!space:t", ({ rooms: [room] }) => {
+  followSpace({ closing: new AbortController().signal }, book, directory, "!space:t", ({ rooms: [room] }) => {
     told.push([room?.isUnread, room?.unreadMentions]);
   });
   for (const body of ["one", "two", "three"]) await sync({ timeline: { events: [say(body)] } });

@@ -102,7 +102,7 @@ export function startRooms(
       followRoomList(book, list, onChanges),
     followRail: (onRail: (rail: Rail) => void): Follower => followRail(book, settings, latest, onRail),
     followSpace: (spaceId: string, onTree: (tree: SpaceTree) => void): Follower =>
-      followSpace(book, directory, spaceId, onTree),
+      followSpace(context, book, directory, spaceId, onTree),
     keepChannelsJoined: (): Follower => keepChannelsJoined(context, book, directory),
 
     /** A room that was joined a moment ago is waited for. Whoever asks opens the room, so a list must hold it. */

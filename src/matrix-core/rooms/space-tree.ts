@@ -1,11 +1,11 @@
 import type { JoinableRoom, SpaceCategory, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
+import { backgroundWork } from "../background-work.ts";
 import type { Follower } from "../interface.ts";
-import { pause } from "../pause.ts";
 import type { HierarchyRoom } from "../session/answers.ts";
 import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { waitAfter } from "../session/wait-after.ts";
+import { askAgain } from "../session/wait-after.ts";
 import { givenName } from "../text/given-name.ts";
 import { followValue, listedRooms, roomsOfSpace, spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -53,18 +53,11 @@ export function openSpaceDirectory(
       return { room_id: roomId, join_rule: "public", num_joined_members: 0, children_state: [] };
     }),
   });
-  const pageOf = async (spaceId: string, from: string | undefined) => {
-    for (let failures = 1; ; failures += 1) {
-      try {
-        return await homeserver
-          .hierarchy(spaceId, { from, limit: PAGE })
-          .catch(whereNotOffered(() => listedBy(spaceId)));
-      } catch (error) {
-        if (!(error instanceof HomeserverError) || error.kind !== "Server" || failures === TRIES) throw error;
-        await pause(waitAfter(error, failures), closing);
-      }
-    }
-  };
+  const pageOf = (spaceId: string, from: string | undefined) =>
+    askAgain(
+      () => homeserver.hierarchy(spaceId, { from, limit: PAGE }).catch(whereNotOffered(() => listedBy(spaceId))),
+      { tries: TRIES, closing },
+    );
   return {
     joinable,
     forMembers,
@@ -142,40 +135,40 @@ function isOnList({ before, after }: EntryChange<RoomEntry>): boolean {
 
 /** Follows a space's tree: what the store knows at once, then with the rooms that the reader may join. */
 export function followSpace(
+  { closing }: Pick<SessionContext, "closing">,
   book: RoomBook,
   directory: SpaceDirectory,
   spaceId: string,
   onTree: (tree: SpaceTree) => void,
 ): Follower {
   const follower = followValue(book, () => treeOf(book, directory, spaceId), onTree, isOnList);
-  let isOpen = true;
-  let isLoading = false;
+  const end = new AbortController();
   let isStale = true;
-  const load = async (): Promise<void> => {
-    if (isLoading) return;
-    isLoading = true;
-    while (isStale && isOpen) {
-      isStale = false;
-      try {
-        await directory.load(spaceId);
-        follower.look();
-      } catch (error) {
-        log.debug("what a space lists could not be read", { spaceId, error });
-      }
+  const load = backgroundWork("reading what a space lists", AbortSignal.any([closing, end.signal]), async () => {
+    // Of many changes at once one run tells all.
+    if (!isStale) return;
+    isStale = false;
+    try {
+      await directory.load(spaceId);
+      follower.look();
+    } catch (error) {
+      log.debug("what a space lists could not be read", { spaceId, error });
+      if (!(error instanceof HomeserverError) || !error.mayPass) return;
+      isStale = true;
+      throw error;
     }
-    isLoading = false;
-  };
-  void load();
+  });
+  load();
   const unfollow = book.follow((changes, spacesChanged) => {
     // A room that was left can be joined again, and a new channel has a name that only the homeserver knows.
     const hasLeft = changes.some(({ before, after }) => before?.membership === "join" && after?.membership !== "join");
     if (!spacesChanged && !hasLeft) return;
     isStale = true;
-    void load();
+    load();
   });
   return {
     close() {
-      isOpen = false;
+      end.abort();
       unfollow();
       follower.close();
     },

@@ -1,3 +1,4 @@
+import { pause } from "../pause.ts";
 import { LONGEST_ASKED_MS } from "./allowance.ts";
 import { HomeserverError } from "./homeserver-error.ts";
 
@@ -11,4 +12,19 @@ export function waitAfter(error: unknown, failures: number, longestMs = 30_000):
   const wait = Math.min(longestMs, SHORTEST_MS * 2 ** (failures - 1)) * (0.75 + Math.random() / 2);
   const asked = error instanceof HomeserverError ? (error.retryAfterMs ?? 0) : 0;
   return Math.max(wait, Math.min(asked, LONGEST_ASKED_MS));
+}
+
+/** Asks again where the homeserver fails, or what stands before it: mostly that has passed a moment later. */
+export async function askAgain<Answer>(
+  ask: () => Promise<Answer>,
+  { tries, closing }: { readonly tries: number; readonly closing: AbortSignal },
+): Promise<Answer> {
+  for (let failures = 1; ; failures += 1) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!(error instanceof HomeserverError) || error.kind !== "Server" || failures === tries) throw error;
+      await pause(waitAfter(error, failures), closing);
+    }
+  }
 }
