@@ -1,9 +1,9 @@
 import { Parser } from "htmlparser2";
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
-import { withoutTurns } from "../../shared/without-turns.ts";
 import type { TextBlocks } from "./drawable.ts";
 import { isShift, type Shift, shifted } from "./raised-letters.ts";
 import {
+  codeAsItRuns,
   isSafeLink,
   joinedRuns,
   mentionRun,
@@ -301,7 +301,7 @@ function startOf({ start }: Readonly<Record<string, string>>): number {
 }
 
 function codeRuns(runs: readonly TextRun[]): readonly TextRun[] {
-  const text = withoutTurns(runs.map((part) => part.text).join(""));
+  const text = codeAsItRuns(runs.map((part) => part.text).join(""));
   const code = text.replace(/\n$/, "");
   return code === "" ? [] : [run(code, PLAIN)];
 }

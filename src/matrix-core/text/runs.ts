@@ -2,7 +2,6 @@ import { LinkifyIt } from "linkify-it";
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { MARKERS } from "../../shared/markup/syntax.ts";
-import { withoutTurns } from "../../shared/without-turns.ts";
 import { givenName } from "./given-name.ts";
 
 /** The styles of a run that lie on text whatever it means. */
@@ -37,13 +36,18 @@ export function mentionRun(userId: string, shownName: string, styles: Styles, co
   return { ...run(`@${name}`, styles), mention: userId };
 }
 
+/** All that nobody sees, but for what joins letters and emoji. */
+const UNSEEN = /(?!\u200c|\u200d|[\ufe00-\ufe0f]|[\u{e0020}-\u{e007f}])\p{Default_Ignorable_Code_Point}/gu;
+
+/** Code without what makes it read otherwise than it runs: marks that turn text round, and names that can't be seen. */
+export const codeAsItRuns = (code: string): string => code.replace(UNSEEN, "");
+
 /**
  * A stretch of plain text as runs: web addresses become links, addresses of people become mentions, and the words that
  * address the whole room are marked.
  */
 export function textRuns(text: string, styles: Styles, context: TextContext): readonly TextRun[] {
-  // Code has to read as it runs.
-  if (styles.code) return [run(withoutTurns(text), styles)];
+  if (styles.code) return [run(codeAsItRuns(text), styles)];
   const parts: (readonly TextRun[])[] = [];
   let end = 0;
   for (const match of linkify.match(text) ?? []) {

@@ -46,7 +46,10 @@ describe("a stranger's formatted message", () => {
       ["ListItem: #3: depth 1: a", "ListItem: depth 2: b", "depth 2: c", "ListItem: #4: depth 1: d"],
     ],
     ['<pre><code class="language-ts">a\n  b &lt;\n</code></pre>', ["Code: ts: a\n  b <"]],
-    ["<code>a \u202eb</code><pre>c \u2066d</pre>", ["{code|a b}", "Code: c d"]],
+    [
+      "<code>a \u202eb</code><pre>c \u2066d \u200f5 - 3, \u3164 👩\u200d🌾</pre>",
+      ["{code|a b}", "Code: c d 5 - 3,  👩\u200d🌾"],
+    ],
     ["<mx-reply><blockquote>old</blockquote></mx-reply>new", ["new"]],
     ['<span data-mx-spoiler="who">she</span>', ["(who) {spoiler|she}"]],
     [
