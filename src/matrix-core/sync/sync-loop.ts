@@ -94,7 +94,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
       answeredAt = uptime();
       setState("Running");
       tellSynced();
-      return pace.answered(isTooSoon, isWhole);
+      return pace.answered(isTooSoon);
     } catch (error) {
       if (error instanceof HomeserverError && error.status === 400 && place.forget()) {
         log.warn("the homeserver takes the position of the sync no more", { error });

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { SyncPace } from "./sync-pace.ts";
 
 const POLL_MS = 7000;
@@ -56,14 +56,19 @@ test.each<[after: readonly Step[], dueMs: number]>([
 });
 
 test("a homeserver that never goes on from where it is tells the whole account ever less often", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const pace = new SyncPace({ heardAt: 0 });
   const wait = (): number => {
-    pace.answered(false, true);
-    return pace.refused();
+    // The whole account, and what came right after it.
+    for (let answer = 1; answer <= 2; answer += 1) pace.answered(false);
+    const waitMs = pace.refused();
+    vi.advanceTimersByTime(waitMs);
+    return waitMs;
   };
   expect(wait()).toBe(0);
   expect(wait()).toBeGreaterThan(SECONDS);
   expect([wait(), wait(), wait(), wait()].at(-1)).toBeGreaterThan(MINUTES);
-  pace.answered(false);
+  vi.advanceTimersByTime(60 * MINUTES);
   expect(wait()).toBe(0);
 });

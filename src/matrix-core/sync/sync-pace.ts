@@ -14,8 +14,9 @@ const FIRST_TRY_MS = 10_000;
 const CUT_LEAD_MS = 1000;
 const SHORTEST_HOLD_MS = 500;
 
-/** Between requests for the whole account, from where the homeserver never goes on. */
+/** Between requests for the whole account, from where the homeserver soon refuses to go on. */
 const LONGEST_REFUSAL_WAIT_MS = 5 * 60_000;
+const SOON_MS = 3 * LONGEST_REFUSAL_WAIT_MS;
 
 /** After an answer that brought nothing, though the homeserver should have held it back. */
 const LONGEST_IDLE_WAIT_MS = 5000;
@@ -52,8 +53,9 @@ export class SyncPace {
   #failedAt = 0;
   /** Answers in a row that came too soon. */
   #idle = 0;
-  /** Positions in a row that the homeserver refused as soon as it had given them. */
+  /** Positions in a row that the homeserver refused soon after the one before. */
   #refused = 0;
+  #refusedAt = Number.NEGATIVE_INFINITY;
   /** What stands before the homeserver may not wait for longer. */
   #longestHoldMs = Number.POSITIVE_INFINITY;
 
@@ -82,9 +84,8 @@ export class SyncPace {
     };
   }
 
-  /** The answer is in the store. Gives how long to wait. `isWhole` when it told the whole account. */
-  answered(isTooSoon: boolean, isWhole = false): number {
-    if (!isWhole) this.#refused = 0;
+  /** The answer is in the store. Gives how long to wait. */
+  answered(isTooSoon: boolean): number {
     this.#contact = "Following";
     this.#failures = 0;
     this.#idle = isTooSoon ? this.#idle + 1 : 0;
@@ -108,7 +109,9 @@ export class SyncPace {
    */
   refused(): number {
     this.madeAnew();
-    this.#refused += 1;
+    const now = performance.now();
+    this.#refused = now - this.#refusedAt < SOON_MS ? this.#refused + 1 : 1;
+    this.#refusedAt = now;
     return this.#refused === 1 ? 0 : waitAfter(undefined, 2 * this.#refused, LONGEST_REFUSAL_WAIT_MS);
   }
 
