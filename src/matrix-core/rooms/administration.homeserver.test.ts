@@ -176,6 +176,8 @@ test("a room is found by its address and in the directory, and joined; the switc
   // A homeserver of somebody's own lets them say so in any room.
   takeOwnState(reader.context, room, "m.room.canonical_alias", "", { alt_aliases: [address] });
   expect(await reader.linkedRoom(linkTo(address))).toEqual({});
+  await ada.call("DELETE", `/directory/room/${encodeURIComponent(address)}`);
+  expect(await reader.linkedRoom(linkTo(address))).toEqual({});
   expect(await reader.roomLink(room)).toBe(`https://matrix.to/#/${encodeURIComponent(room)}?via=talvero.test`);
   expect(await reader.sharedRooms(ada.userId)).toMatchObject([{ roomId: room, name }]);
 

@@ -8,10 +8,10 @@ import type {
   RoomPreview,
 } from "../../shared/core-port/rooms.ts";
 import { timelineKeyOf } from "../../shared/timeline-key.ts";
-import { within } from "../../shared/within.ts";
 import { threadRootOf } from "../events/event-kinds.ts";
 import { faceOf } from "../events/face.ts";
 import { record, text } from "../matrix-event.ts";
+import { pause } from "../pause.ts";
 import type { PublicRoom } from "../session/answers.ts";
 import { whereNotOffered, whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -38,7 +38,7 @@ type RoomDescription = Pick<PublicRoom, "room_id"> & Partial<PublicRoom>;
 
 /** Making rooms and spaces, and finding those of others by their address or in the directory. */
 export function creatingOperations(
-  { homeserver, serverName, rooms, events }: SessionContext,
+  { homeserver, serverName, rooms, events, closing }: SessionContext,
   book: RoomBook,
   arrivals: Arrivals,
   make: MakeRoom,
@@ -111,17 +111,23 @@ export function creatingOperations(
     return room ?? { room_id, ...(isAlias ? { canonical_alias: target } : {}) };
   };
 
-  /** Where an address leads, if that is soon told. Any room can call one its own, so its word is for want of a better one. */
+  /**
+   * Whether a room's word for an address of its own can be taken: a homeserver lets its people name only what leads there, but
+   * anybody can name the address of another one.
+   */
+  const isNamed = ({ number }: RoomEntry, alias: string): boolean => {
+    const { sender, content } = rooms.state(number, "m.room.canonical_alias") ?? {};
+    const named = [content?.alias, content?.alt_aliases].flat().includes(alias);
+    return named && sender !== undefined && serverOf(sender) === serverOf(alias);
+  };
+  /** The room to which an address leads, as far as the homeserver soon tells; else one of the reader's that is named so. */
   const roomBehind = async (alias: string): Promise<string | undefined> => {
-    let found: string | undefined;
     const asking = homeserver.resolveAlias(alias).then(
-      (roomId) => {
-        found = roomId;
-      },
-      () => undefined,
+      (roomId) => ({ roomId }),
+      whereRefused(["NotFound"], () => ({ roomId: undefined })),
     );
-    await within(ADDRESS_LIMIT_MS, asking);
-    return found;
+    const told = await Promise.race([asking.catch(() => undefined), pause(ADDRESS_LIMIT_MS, closing)]);
+    return told ? told.roomId : [...book.entries.values()].find((entry) => isNamed(entry, alias))?.summary.roomId;
   };
 
   return {
@@ -169,12 +175,7 @@ export function creatingOperations(
       const linked = linkedAddressOf(address);
       if (linked === undefined) return undefined;
       const { target, eventId } = linked;
-      const isNamed = ({ number }: RoomEntry): boolean => {
-        const { alias, alt_aliases: others } = rooms.stateContent(number, "m.room.canonical_alias");
-        return alias === target || (Array.isArray(others) && others.includes(target));
-      };
-      const leadsTo = target.startsWith("!") ? target : await roomBehind(target);
-      const entry = leadsTo === undefined ? [...book.entries.values()].find(isNamed) : book.entries.get(leadsTo);
+      const entry = book.entries.get((target.startsWith("!") ? target : await roomBehind(target)) ?? "");
       if (entry?.membership !== "join") return {};
       const { roomId, isSpace } = entry.summary;
       const joined = { roomId, isSpace };
