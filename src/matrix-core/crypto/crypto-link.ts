@@ -108,7 +108,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     await askForDevices(opened, [person]);
   };
 
-  const takeDeviceMessages = openDeviceMessages(learnKeys);
+  const takeDeviceMessages = openDeviceMessages({ userId, isMet: (person) => rooms.isMet(person), learnKeys });
 
   /** Hands on what belongs to a verification that runs in a room. */
   const tellVerification = async (roomId: string, event: MatrixEvent): Promise<void> => {
@@ -116,7 +116,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     if (!isRequest && !event.type.startsWith("m.key.verification.")) return;
     const opened = await crypto();
     // The identity must be known before the verification begins, or only the device is verified.
-    if (isRequest) await learnKeys(event.sender);
+    if (isRequest && event.content.to === userId) await learnKeys(event.sender);
     await opened.onLiveEventFromSync(standInForIncoming(roomId, event));
   };
   const verificationCame = (roomId: string, event: MatrixEvent): void => {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { VERIFICATION_REQUEST } from "../matrix-event.ts";
+import { type BareEvent, type MatrixEvent, record, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import { keyNews, openDeviceMessages } from "./device-messages.ts";
 
@@ -33,21 +33,59 @@ test("while nothing happens the encryption layer gets an answer a minute, and fo
   vi.useRealTimers();
 });
 
-test("whoever asks for a verification, and whose homeserver never answers, holds up what others say only once", async () => {
-  vi.useFakeTimers();
-  const olmMachine = { getDevice: async () => undefined, receiveSyncChanges: async () => [] };
-  const take = openDeviceMessages(() => new Promise(() => undefined));
-  const events = [{ type: VERIFICATION_REQUEST, sender: "@eve:b.org", content: { from_device: "E" } }];
-  const tookMs = async (): Promise<number> => {
-    const began = Date.now();
-    let end = 0;
-    void take({ olmMachine } as unknown as SdkCrypto, { next_batch: "1", to_device: { events } }).then(() => {
-      end = Date.now();
-    });
-    while (end === 0) await vi.advanceTimersByTimeAsync(100);
-    return end - began;
+const [KIM, BEN, EVE] = ["@kim:a.org", "@ben:b.org", "@eve:c.org"];
+
+/** Takes messages for Kim, who shares a room with Ben. `learn` answers the question for somebody's devices. */
+function device(learn: () => Promise<void>) {
+  const handed: string[] = [];
+  const asked: string[] = [];
+  const announced: string[] = [];
+  const crypto = {
+    olmMachine: {
+      getDevice: async () => undefined,
+      receiveSyncChanges: async (events: string) => {
+        const taken: MatrixEvent[] = JSON.parse(events);
+        handed.push(...taken.map(({ sender, type }) => `${sender} ${type.split(".").at(-1)}`));
+        return taken.map(({ content, ...event }) => ({
+          rawEvent: JSON.stringify({ content, ...event, ...record(content.inner) }),
+        }));
+      },
+    },
+    outgoingRequestsManager: { doProcessOutgoingRequests: async () => undefined },
+    onIncomingKeyVerificationRequest: (sender: string) => announced.push(sender),
+  } as unknown as SdkCrypto;
+  const learnKeys = (person: string): Promise<void> => {
+    asked.push(person);
+    return learn();
   };
-  expect(await tookMs()).toBeGreaterThanOrEqual(3000);
-  expect(await tookMs()).toBeLessThan(1000);
-  vi.useRealTimers();
+  const take = openDeviceMessages({ userId: KIM, isMet: (person) => person === BEN, learnKeys });
+  const hear = (...events: BareEvent[]) => take(crypto, { next_batch: "1", to_device: { events } });
+  return { hear, handed, asked, announced };
+}
+const request = (sender: string) => ({
+  ...{ type: VERIFICATION_REQUEST, sender },
+  content: { from_device: "D", transaction_id: "1" },
+});
+
+test("a request for a verification waits for its sender's devices with what belongs to it, and holds up nothing else", async () => {
+  const answered = Promise.withResolvers<void>();
+  const { hear, handed, asked, announced } = device(() => answered.promise);
+  const key = { type: "m.room.encrypted", sender: BEN, content: {} };
+  await hear(request(BEN), key);
+  await hear({ type: "m.key.verification.cancel", sender: BEN, content: { transaction_id: "1" } }, request(BEN), key);
+  expect(handed).toEqual([`${BEN} encrypted`, `${BEN} encrypted`]);
+  answered.resolve();
+  await vi.waitFor(() => expect(handed.slice(2)).toEqual([`${BEN} request`, `${BEN} cancel`, `${BEN} request`]));
+  // Ben's homeserver could have him ask without an end.
+  await hear(request(BEN));
+  expect(asked).toEqual([BEN]);
+  expect(announced[0]).toBe(BEN);
+});
+
+test("whoever shares no room with the reader has nothing asked, and asks for nothing", async () => {
+  const { hear, handed, asked, announced } = device(async () => undefined);
+  const wrapped = { type: "m.room.encrypted", sender: EVE, content: { inner: request(EVE) } };
+  await hear(request(EVE), { type: "m.room_key_request", sender: EVE, content: {} }, wrapped, request(KIM));
+  await vi.waitFor(() => expect(announced).toEqual([KIM]));
+  expect([handed.toSorted(), asked]).toEqual([[`${EVE} encrypted`, `${KIM} request`], [KIM]]);
 });

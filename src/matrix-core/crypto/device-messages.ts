@@ -1,5 +1,5 @@
 import { Logger } from "../../shared/log.ts";
-import { within } from "../../shared/within.ts";
+import { atOnce } from "../at-once.ts";
 import { type BareEvent, record, text, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import type { SyncAnswer } from "../session/answers.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
@@ -7,14 +7,11 @@ import { isUserId } from "../session/user-ids.ts";
 
 const log = new Logger("matrix-core/crypto/device-messages");
 
-/** How long the devices of those who ask for a verification may take to be known. */
-const LEARNING_MS = 3000;
-/**
- * After a wait in vain nobody's devices may take so long for a while: anybody can ask, from a homeserver that never answers,
- * and would hold up all that others say.
- */
-const HURRY_MS = 300;
-const HURRIED_MS = 60_000;
+const VERIFYING = "m.key.verification.";
+/** All that somebody has to say to a device who shares no room with the reader: the keys of one that they invite to. */
+const OF_STRANGERS = new Set(["m.room.encrypted", "m.room_key.withheld"]);
+/** So long nobody's devices are asked for again because they ask for a verification, which they can do without an end. */
+const LEARNT_MS = 60_000;
 
 /** The encryption layer goes on with what it began at the answers that it gets, and sees there what has run out. */
 const GOES_ON_MS = 60_000;
@@ -39,53 +36,72 @@ export function keyNews(): (answer: SyncAnswer) => boolean {
   };
 }
 
+interface DeviceMessagesOptions {
+  readonly userId: string;
+  /** Whether the reader shares a room with somebody. */
+  readonly isMet: (userId: string) => boolean;
+  /** Asks for a person's devices. */
+  readonly learnKeys: (userId: string) => Promise<void>;
+}
+
 type TakeDeviceMessages = (crypto: SdkCrypto, answer: SyncAnswer) => Promise<readonly string[]>;
 
 /**
  * Gives what hands the encryption layer what a sync answer brought for this device (to-device messages): keys, requests, and
- * whose devices changed. The keys are on the disk when it completes. `learnKeys` asks for a person's devices. It gives who sent
- * what could not be opened.
+ * whose devices changed. The keys are on the disk when it completes. It gives who sent what could not be opened.
+ *
+ * A request for a verification from a device that is not known would be dropped without a word. So its sender's devices are
+ * asked for, and what belongs to their verifications waits. Nothing else does, as their homeserver may never answer.
  */
-export function openDeviceMessages(learnKeys: (userId: string) => Promise<void>): TakeDeviceMessages {
-  let hurriesUntil = 0;
-  const patiently = async (learning: Promise<unknown>): Promise<void> => {
-    const hurries = Date.now() < hurriesUntil;
-    const isLearnt = await within(hurries ? HURRY_MS : LEARNING_MS, learning);
-    if (!isLearnt && !hurries) hurriesUntil = Date.now() + HURRIED_MS;
+export function openDeviceMessages({ userId, isMet, learnKeys }: DeviceMessagesOptions): TakeDeviceMessages {
+  const inTurn = atOnce(1);
+  const learning = new Map<string, Promise<void>>();
+
+  const isHeard = ({ type, sender }: BareEvent): boolean =>
+    sender === userId || OF_STRANGERS.has(type) || (sender !== undefined && isMet(sender));
+
+  /** What the event has to wait for, if anything. */
+  const senderLearnt = async (crypto: SdkCrypto, event: BareEvent): Promise<{ learnt?: Promise<void> | undefined }> => {
+    const { type, sender = "", content } = event;
+    const learnt = type.startsWith(VERIFYING) ? learning.get(sender) : undefined;
+    const device = text(content.from_device);
+    if (learnt || type !== VERIFICATION_REQUEST || device === undefined) return { learnt };
+    const { DeviceId, UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+    if (await crypto.olmMachine.getDevice(new UserId(sender), new DeviceId(device))) return {};
+    const asking = orNothing(() => learnKeys(sender));
+    learning.set(sender, asking);
+    const forget = (): void => void learning.delete(sender);
+    void asking.then(() => (sender === userId ? forget() : setTimeout(forget, LEARNT_MS).unref()));
+    return { learnt: asking };
   };
-  return (crypto, answer) => takeMessages(crypto, answer, learnKeys, patiently);
+
+  return async (crypto, answer) => {
+    const events: BareEvent[] = [];
+    for (const event of answer.to_device?.events ?? []) {
+      if (!isHeard(event)) continue;
+      await orNothing(async () => {
+        const { learnt } = await senderLearnt(crypto, event);
+        if (!learnt) events.push(event);
+        void learnt?.then(() =>
+          orNothing(async () => {
+            await inTurn(() => hand(crypto, [event], {}, isHeard));
+            await crypto.outgoingRequestsManager.doProcessOutgoingRequests();
+          }),
+        );
+      });
+    }
+    return inTurn(() => hand(crypto, events, answer, isHeard));
+  };
 }
 
-async function takeMessages(
+async function hand(
   crypto: SdkCrypto,
-  answer: SyncAnswer,
-  learnKeys: (userId: string) => Promise<void>,
-  patiently: (learning: Promise<unknown>) => Promise<void>,
+  events: readonly BareEvent[],
+  answer: Omit<SyncAnswer, "next_batch">,
+  isHeard: (event: BareEvent) => boolean,
 ): Promise<readonly string[]> {
-  const { DeviceId, DeviceLists, ProcessedToDeviceEventType, UserId } = await import(
-    "@matrix-org/matrix-sdk-crypto-wasm"
-  );
-  const { to_device: { events = [] } = {}, device_lists: { changed = [], left = [] } = {} } = answer;
-
-  const asked = new Set<string>();
-  /** A request from a device whose keys are not known would be dropped without a word. */
-  const knowSender = async ({ type, sender, content }: BareEvent): Promise<void> => {
-    const device = text(content.from_device);
-    if (type !== VERIFICATION_REQUEST || sender === undefined || device === undefined) return;
-    const known = await crypto.olmMachine.getDevice(new UserId(sender), new DeviceId(device));
-    if (known || asked.has(sender)) return;
-    asked.add(sender);
-    await learnKeys(sender);
-  };
-
-  const hearRequest = ({ type, sender, content }: BareEvent): void => {
-    const flowId = text(record(content)?.transaction_id);
-    if (type !== VERIFICATION_REQUEST || sender === undefined || flowId === undefined) return;
-    crypto.onIncomingKeyVerificationRequest(sender, flowId);
-  };
-
-  // A sender's own server may never answer. The sync doesn't wait for it.
-  await patiently(Promise.all(events.map((event) => orNothing(() => knowSender(event)))));
+  const { DeviceLists, ProcessedToDeviceEventType, UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+  const { changed = [], left = [] } = answer.device_lists ?? {};
   const unusedFallbackKeys = answer.device_unused_fallback_key_types;
   const taken = await crypto.olmMachine.receiveSyncChanges(
     JSON.stringify(events),
@@ -100,8 +116,14 @@ async function takeMessages(
   for (const { rawEvent, type } of taken) {
     await orNothing(() => {
       const event: BareEvent = JSON.parse(rawEvent);
-      if (type === ProcessedToDeviceEventType.UnableToDecrypt && event.sender !== undefined) unheard.add(event.sender);
-      hearRequest(event);
+      const { sender } = event;
+      if (sender === undefined) return;
+      if (type === ProcessedToDeviceEventType.UnableToDecrypt) unheard.add(sender);
+      const flowId = text(record(event.content)?.transaction_id);
+      // It may have come encrypted, and shows only now.
+      if (event.type === VERIFICATION_REQUEST && flowId !== undefined && isHeard(event)) {
+        crypto.onIncomingKeyVerificationRequest(sender, flowId);
+      }
     });
   }
   return [...unheard];

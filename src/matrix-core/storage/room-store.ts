@@ -227,6 +227,16 @@ export class RoomStore {
       .map((row) => row.room);
   }
 
+  /** Whether somebody is known to be in a room that the reader is in too. */
+  isMet(userId: string): boolean {
+    const shared = this.#database.get(
+      `SELECT 1 FROM state JOIN room ON number = room
+       WHERE state_key = ? AND state.membership = 'join' AND room.membership = 'join' LIMIT 1`,
+      userId,
+    );
+    return shared !== undefined;
+  }
+
   // Account data; `room` 0 is the account's own
 
   /** As the reader has it, with what the homeserver has yet to take. */
