@@ -6,7 +6,7 @@ import type { MatrixEvent } from "../matrix-event.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { Decrypted, Encryption } from "../session/session-context.ts";
 import type { Lock } from "../storage/event-store.ts";
-import { lastVerificationOf } from "./verification-of.ts";
+import { signerOf } from "./verification-of.ts";
 
 const log = new Logger("matrix-core/crypto/decrypting");
 
@@ -81,7 +81,7 @@ async function doubtAbout(
   if (code === MismatchedSender) return "forged";
   const isUnsigned = code === UnsignedDevice || code === UnknownDevice;
   if (sender === userId || !(isUnsigned || code === VerificationViolation)) return undefined;
-  const verification = await lastVerificationOf(crypto, sender);
+  const verification = await signerOf(crypto, sender, userId);
   if (verification === "Changed") return "identity";
   return verification === "Verified" && isUnsigned ? "device" : undefined;
 }

@@ -3,6 +3,7 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import type { ComparedEmoji, IncomingRequest } from "../../shared/core-port/encryption.ts";
+import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { rowsIn } from "../../testing/batch-rows.ts";
 import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
@@ -220,9 +221,9 @@ test("verifies a person in their conversation, and keeps back what they write un
 });
 
 test.each([false, true])(
-  "a verified person's devices read and write once that person has signed them, and the reader's own at once (restart: %s)",
+  "devices of a verified person, and of the reader, read once they are signed (restart: %s)",
   async (restarts) => {
-    const { ben, one, other, bensKey, roomId } = await verifiedPeople();
+    const { ben, one, other, key, bensKey, roomId } = await verifiedPeople();
     const writer = await followRoom(other.session, roomId);
     let reader = await followRoom(one.session, roomId);
     await reader.timeline.composer().send("first");
@@ -232,20 +233,23 @@ test.each([false, true])(
     const [unsigned, second] = [await followRoom(bens.session, roomId), await followRoom(own.session, roomId)];
 
     await reader.timeline.composer().send("second");
-    await Promise.all([writer, second].map((room) => room.reach(() => room.texts().includes("second"))));
-    await unsigned.reach((rows) => rows.at(-1)?.undecryptable === "WithheldForUnverified");
+    await writer.reach(() => writer.texts().includes("second"));
+    const isWithheld = (rows: readonly MessageItem[]) => rows.at(-1)?.undecryptable === "WithheldForUnverified";
+    await Promise.all([unsigned, second].map((room) => room.reach(isWithheld)));
     await unsigned.timeline.composer().send("who am I?");
     await reader.reach((rows) => rows.at(-1)?.undecryptable === "InsecureDevice");
     await second.timeline.composer().send("I see no name");
     await reader.reach(() => reader.texts().includes("I see no name"));
 
     if (restarts) await one.app.close();
-    await bens.session.recover(bensKey);
-    await bens.reach("Enabled");
+    await Promise.all([bens.session.recover(bensKey), own.session.recover(key)]);
+    await Promise.all([bens.reach("Enabled"), own.reach("Enabled")]);
     if (restarts) reader = await followRoom((await (await one.folder.open()).restore()) as CoreSession, roomId);
     await reader.reach(() => reader.texts().includes("who am I?"));
     await reader.timeline.composer().send("third");
-    await Promise.all([writer, unsigned].map((room) => room.reach(() => room.texts().includes("third"))));
+    await Promise.all([writer, unsigned, second].map((room) => room.reach(() => room.texts().includes("third"))));
+    // From the key backup.
+    await second.reach(() => second.texts().includes("second"));
   },
 );
 
@@ -261,6 +265,8 @@ test("what a verified person never signed gets no keys, also once the reader has
   await writer.reach((rows) => rows.at(-1)?.undecryptable === "SenderIdentityReset");
   const unsigned = await followRoom(bens.session, roomId);
   await unsigned.reach((rows) => rows.at(-1)?.undecryptable === "WithheldForUnverified");
+  await unsigned.timeline.composer().send("who am I?");
+  await reader.reach((rows) => rows.at(-1)?.undecryptable === "InsecureDevice");
 });
 
 test("waits for the reader's approval on the account page, and may be asked for it again", async () => {

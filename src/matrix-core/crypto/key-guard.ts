@@ -3,7 +3,7 @@ import type { Verification } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Content } from "../matrix-event.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
-import { lastVerificationOf } from "./verification-of.ts";
+import { signerOf } from "./verification-of.ts";
 
 const log = new Logger("matrix-core/crypto/key-guard");
 
@@ -19,16 +19,15 @@ type Messages = Record<string, Record<string, Content>>;
 interface KeyGuardOptions {
   readonly crypto: SdkCrypto;
   readonly events: typeof CryptoEvent;
-  /** The reader, whose own devices get every key. */
   readonly userId: string;
   /** The keys that somebody has are not those that they should have: rooms with them need new ones. */
   readonly onWrong: (person: string) => void;
 }
 
 /**
- * Keeps the keys of what the reader writes from devices that somebody whom they verified never signed: their homeserver may
- * have added them. Whoever has another identity than the verified one gets none until the reader decides about that.
- * Everybody else gets them on all devices.
+ * Keeps the keys of what the reader writes from devices that somebody whom they verified never signed, nor they themselves:
+ * a homeserver may have added them. Whoever has another identity than the verified one gets none until the reader decides
+ * about that. Everybody else gets them on all devices.
  *
  * What the library would send shows who gets a key. If that is wrong, the key is thrown away before anybody has it, and the
  * next one is made when those devices are blocked, or no longer.
@@ -43,7 +42,7 @@ export async function guardKeys({ crypto, events, userId, onWrong }: KeyGuardOpt
   const verify = async (person: string): Promise<Verification> => {
     const known = verifications.get(person);
     if (known) return known;
-    const found = person === userId ? "NotVerified" : await lastVerificationOf(crypto, person);
+    const found = await signerOf(crypto, person, userId);
     verifications.set(person, found);
     return found;
   };

@@ -12,13 +12,13 @@ export async function verificationOf(crypto: SdkCrypto, userId: string): Promise
 }
 
 /**
- * The same for what counts as a person's own, such as their devices. Whom the reader has verified once stays verified here for
- * as long as they have that identity: that the reader has another one by now is the homeserver's word, and would end every
- * verification at once.
+ * Whose signature a person's devices need. Whom the reader has verified once stays verified here for as long as they have that
+ * identity: that the reader has another one by now is the homeserver's word, and would end every verification at once. By the
+ * same word nobody's devices become the reader's own: their identity is the one that this device holds.
  */
-export async function lastVerificationOf(crypto: SdkCrypto, userId: string): Promise<Verification> {
+export async function signerOf(crypto: SdkCrypto, userId: string, ownId: string): Promise<Verification> {
   const status = await crypto.getUserVerificationStatus(userId);
   if (status.isVerified()) return "Verified";
   if (!status.wasCrossSigningVerified()) return "NotVerified";
-  return status.needsUserApproval ? "Changed" : "Verified";
+  return status.needsUserApproval || userId === ownId ? "Changed" : "Verified";
 }
