@@ -83,7 +83,7 @@ export class PageStores {
     this.roomPositions = new RoomPositionsStore(core.account);
     this.verification = new VerificationStore(core);
     this.devices = new DeviceListStore(core);
-    this.stagedFiles = new StagedFilesStore(core.account, this.objectUrls);
+    this.stagedFiles = new StagedFilesStore(core, this.objectUrls);
     this.leftTexts = new LeftTexts(core);
     this.edits = new EditStore(core);
     this.profileScope = new ProfileScopeRegistry(core);

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { beforeEach, expect, test, vi } from "vitest";
 import { pairedCore } from "../../../testing/paired-core.ts";
 import type { ObjectUrls } from "../object-urls.ts";
@@ -199,10 +200,24 @@ test("pictures that a lost network kept away come once the homeserver answers ag
   for (const store of stores) store.close();
 });
 
+test("a closing app waits for the files that the reader has sent: they may still be read", async () => {
+  const closing: (() => Promise<void>)[] = [];
+  const beforeClosing = (write: () => Promise<void>): void => void closing.push(write);
+  const staged = new StagedFilesStore({ account: pair.core.account, beforeClosing }, urls);
+  const reading = Promise.withResolvers<void>();
+  const steps: string[] = [];
+  void staged.sendOnce({ roomId: "!a" }, () => reading.promise.then(() => void steps.push("sent")));
+  const closed = Promise.all(closing.map((write) => write())).then(() => steps.push("closed"));
+  await setImmediate();
+  reading.resolve();
+  await closed;
+  expect(steps).toEqual(["sent", "closed"]);
+});
+
 test("waiting files keep their order and ids, and each preview is freed once", async () => {
   const { core } = pair;
   await pair.signIn("@ada:home");
-  const staged = new StagedFilesStore(core.account, urls);
+  const staged = new StagedFilesStore(core, urls);
   const key = { roomId: "!a" };
   const entry = (name: string) => ({
     name,

@@ -1,7 +1,7 @@
-import type { Account } from "../../../shared/core-port/account.ts";
 import type { ComposerFile } from "../../../shared/core-port/composing.ts";
 import { Listeners } from "../../../shared/listeners.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
+import type { Core } from "../core.ts";
 import type { ObjectUrls } from "../object-urls.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { followUser } from "../signed-in-user.ts";
@@ -49,15 +49,17 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
   readonly #urls: ObjectUrls;
   readonly #subscribers = new Subscribers();
   #boxes: Boxes = new Map();
-  readonly #sending = new Set<string>();
+  readonly #sending = new Map<string, Promise<void>>();
   readonly #followers = new Listeners<[box: string, caption: string]>();
   #nextId = 1;
   readonly #unfollow: () => void;
   readonly subscribe = this.#subscribers.add;
 
-  constructor(account: ReadableStore<Account>, urls: ObjectUrls) {
+  constructor(core: Pick<Core, "account" | "beforeClosing">, urls: ObjectUrls) {
     this.#urls = urls;
-    this.#unfollow = followUser(account, () => this.#dropAll());
+    this.#unfollow = followUser(core.account, () => this.#dropAll());
+    // The core has no files but those that it was given, and they may still be read.
+    core.beforeClosing(async () => void (await Promise.allSettled(this.#sending.values())));
   }
 
   readonly snapshot = (): Boxes => this.#boxes;
@@ -109,9 +111,10 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
   async sendOnce(key: TimelineKey, send: () => Promise<void>): Promise<void> {
     const box = timelineKeyText(key);
     if (this.#sending.has(box)) return;
-    this.#sending.add(box);
+    const sending = send();
+    this.#sending.set(box, sending);
     try {
-      await send();
+      await sending;
     } finally {
       this.#sending.delete(box);
     }
