@@ -28,9 +28,8 @@ export interface StartedReply extends TimelineKey {
   readonly own: boolean;
 }
 
-/** A person whom the open room's composer is to mention. */
-interface MentionRequest {
-  readonly roomId: RoomId;
+/** A person whom the composer of an open timeline is to mention. */
+interface MentionRequest extends TimelineKey {
   readonly userId: UserId;
   readonly displayName: string;
 }

@@ -4,20 +4,21 @@ import type { PageStores } from "../../common/core/page-stores.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import { personPill } from "../../shared/markup/document.ts";
+import { sameTimeline, type TimelineKey } from "../../shared/timeline-key.ts";
 
-/** Mentions a person whom another part of the page asked a room's box to mention. It waits for the box's draft. */
+/** Mentions a person whom another part of the page asked the box to mention. It waits for the box's draft. */
 export function useRequestedMention(
   mentions: PageStores["mentions"],
-  roomId: RoomId | undefined,
+  key: TimelineKey,
   isReady: boolean,
   editor: RefObject<RichTextEditorHandle | null>,
 ): void {
   const waiting = useStore(mentions);
   useEffect(() => {
-    if (!isReady || roomId === undefined || waiting?.roomId !== roomId) return;
-    const person = mentions.take(roomId);
+    if (!isReady || !waiting || !sameTimeline(waiting, key)) return;
+    const person = mentions.take(key.roomId);
     if (person) editor.current?.appendPill(personPill(person.userId, person.displayName));
-  }, [mentions, waiting, roomId, isReady, editor]);
+  }, [mentions, waiting, key, isReady, editor]);
 }
 
 interface SeedTaking {

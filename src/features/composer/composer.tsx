@@ -108,7 +108,7 @@ export function Composer(props: ComposerProps) {
   const typing = useTypingPeople(core, ownRoomId);
   const isWindowActive = useWindowActive();
   const { startLast } = useEditStart(composing.edits);
-  useRequestedMention(composing.mentions, ownRoomId, text.draftIn, editor);
+  useRequestedMention(composing.mentions, timelineKey, text.draftIn, editor);
   useRequestedSeed(composing.seeds, ownRoomId, { isReady: text.draftIn, put: text.seed, add: files.add });
 
   const addFiles = (added: readonly File[]): void => {

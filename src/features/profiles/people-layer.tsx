@@ -5,6 +5,7 @@ import type { ProfileHost, WindowPoint } from "../../common/controls/people/prof
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { SpaceSummary } from "../../shared/core-port/rooms.ts";
+import type { TimelineKey } from "../../shared/timeline-key.ts";
 
 const ProfilePopout = lateView(async () => (await import("./card/profile-popout.tsx")).ProfilePopout);
 const OwnProfileDialog = lateView(async () => (await import("./editor/own-profile-dialog.tsx")).OwnProfileDialog);
@@ -23,7 +24,7 @@ export interface PeopleLayerState {
   readonly menu:
     | {
         readonly person: PersonFace;
-        readonly roomId: RoomId;
+        readonly metIn: TimelineKey;
         readonly point: WindowPoint;
         readonly target: TargetBox;
       }

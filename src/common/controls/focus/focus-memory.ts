@@ -1,23 +1,26 @@
 /** The message that the reader was writing as they pressed the pointer last, and no key since. */
 let written: HTMLElement | undefined;
 
-/** What the pointer pressed last on the page itself: cards and dialogues lead back to where they were opened. */
-let pressed: Element | undefined;
+/** What the pointer pressed last on the page itself, and all round it: cards and dialogues lead back to where they opened. */
+let pressed: readonly EventTarget[] = [];
 
 /** For the window's every key and press of the pointer, before it moves the focus. */
-export function notePress({ type, target }: Event): void {
+export function notePress(event: Event): void {
+  const { type, target } = event;
   const { activeElement } = document;
   const isWriting = activeElement instanceof HTMLElement && activeElement.isContentEditable;
   written = type === "pointerdown" && isWriting ? activeElement : undefined;
   if (type !== "pointerdown" || !(target instanceof Element)) return;
-  if (!target.closest("[data-floating-card], [role=dialog]")) pressed = target;
+  if (!target.closest("[data-floating-card], [role=dialog]")) pressed = event.composedPath();
 }
 
 /**
  * Where the reader is, by what has the focus or is left of it. Mere words take no focus: whoever pressed some is there, and
- * not somewhere on the page.
+ * not somewhere on the page, also once the words have gone.
  */
-export const readersPlace = (focused: Element): Element => (pressed && focused.contains(pressed) ? pressed : focused);
+export const readersPlace = (focused: Element): Element =>
+  pressed.find((place): place is Element => place instanceof Element && place.isConnected && focused.contains(place)) ??
+  focused;
 
 /**
  * Where the focus belongs after a card or dialogue that opens now. Whoever opened it by the pointer writes on: the button

@@ -15,16 +15,16 @@ import { openDirectMessage } from "../../../common/controls/person-menus/open-di
 import { usePersonModeration } from "../../../common/controls/person-menus/use-person-moderation.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
+import type { TimelineKey } from "../../../shared/timeline-key.ts";
 import { type PersonMenuActions, personMenuEntries } from "./person-menu-entries.ts";
 import { usePersonVerification } from "./use-person-verification.ts";
 
 interface PersonMenuProps {
   readonly host: ProfileHost;
   readonly person: PersonFace;
-  /** Where the reader met them. */
-  readonly roomId: RoomId;
+  /** The room or thread where the reader met them. */
+  readonly metIn: TimelineKey;
   readonly point: WindowPoint;
   /** The box of what was pressed, beside which the person's card opens. */
   readonly target: TargetBox;
@@ -32,15 +32,16 @@ interface PersonMenuProps {
 }
 
 /** Everything that can be done about a person in a room. It shows once it knows what it offers. */
-export function PersonMenu({ host, person, roomId, point, target, onClose }: PersonMenuProps) {
+export function PersonMenu({ host, person, metIn, point, target, onClose }: PersonMenuProps) {
   const { core, readerId } = host;
   const { userId, displayName } = person;
+  const { roomId } = metIn;
   const isReader = userId === readerId;
   const ignored = useStore(core.ignored);
   const inviteSpaces = useInviteSpaces(core, userId, isReader);
   const moderation = usePersonModeration(core, roomId, userId);
   const verification = usePersonVerification(core, userId, roomId);
-  const actions = usePersonMenuActions(host, person, roomId, target);
+  const actions = usePersonMenuActions(host, person, metIn, target);
   const isReading = !ignored || inviteSpaces === "Reading" || moderation === "Reading" || verification === "Reading";
   const facts = isReading
     ? undefined
@@ -59,16 +60,17 @@ export function PersonMenu({ host, person, roomId, point, target, onClose }: Per
 function usePersonMenuActions(
   host: ProfileHost,
   person: PersonFace,
-  roomId: RoomId,
+  metIn: TimelineKey,
   target: TargetBox,
 ): PersonMenuActions {
   const { core, readerId, system, stores, actions } = host;
   const { userId, displayName } = person;
+  const { roomId } = metIn;
   const dialogs = useDialogLayer();
   const toast = useToast();
   return {
     profile: () => actions.openCard(person, roomId, target),
-    mention: () => stores.mentions.ask({ roomId, userId, displayName }),
+    mention: () => stores.mentions.ask({ ...metIn, userId, displayName }),
     message: () => void openDirectMessage(host, toast, userId),
     inviteToServer: (space) => void inviteToSpace(host, toast, person, space),
     ignore: () => void ignoreAfterAsking(core, dialogs, toast, person),

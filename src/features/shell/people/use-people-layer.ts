@@ -5,6 +5,7 @@ import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { SpaceSummary } from "../../../shared/core-port/rooms.ts";
+import type { TimelineKey } from "../../../shared/timeline-key.ts";
 import type { PersonVerifying } from "../../encryption/use-person-verifying.ts";
 import type { ModViewTarget } from "../../moderation/mod-view-column.tsx";
 import type { PeopleLayerState } from "../../profiles/people-layer.tsx";
@@ -12,7 +13,7 @@ import type { PeopleLayerState } from "../../profiles/people-layer.tsx";
 /** What opens the views of people. It stays the same for the workspace's life. */
 export interface PeopleOperations {
   readonly actions: PeopleActions;
-  readonly openMenu: (person: PersonFace, roomId: RoomId, point: WindowPoint, target: TargetBox) => void;
+  readonly openMenu: (person: PersonFace, metIn: TimelineKey, point: WindowPoint, target: TargetBox) => void;
   /** The button that opened the menu also closes it. */
   readonly openProfileMenu: (person: PersonFace, button: Element, point: WindowPoint) => void;
   readonly editSpaceProfile: (space: SpaceSummary) => void;
@@ -97,7 +98,7 @@ export function usePeopleLayer(
         },
         withdrawVerification,
       },
-      openMenu: (person, roomId, point, target) => setMenu({ person, roomId, point, target }),
+      openMenu: (person, metIn, point, target) => setMenu({ person, metIn, point, target }),
       openProfileMenu: (person, button, point) =>
         setProfileMenu((open) => (open?.button === button ? undefined : { person, button, point })),
       editSpaceProfile: (space) => editOwn({ stylesOpen: true, space }),

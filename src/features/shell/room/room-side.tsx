@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { lateView } from "../../../common/controls/late-view.tsx";
 import { partnerFaceOf } from "../../../common/controls/people/partner-face.ts";
-import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { timelineKeyText } from "../../../shared/timeline-key.ts";
 import { MemberList } from "../../members/member-list.tsx";
@@ -16,6 +15,7 @@ import { SteadyComposer, SteadyTimeline, useFocusHandOver } from "./conversation
 import { FileDrop } from "./file-drop.tsx";
 import styles from "./room-side.module.css";
 import type { ShownRoomProps } from "./shown-room-props.ts";
+import { useSenderActions } from "./use-sender-actions.ts";
 import { isInThread, THREAD_COLUMN, useTypingAnywhere } from "./use-typing-anywhere.ts";
 
 const ModViewColumn = lateView(async () => (await import("../../moderation/mod-view-column.tsx")).ModViewColumn);
@@ -23,7 +23,6 @@ const FilesPanel = lateView(async () => (await import("../../room-files/files-pa
 const ResultsPanel = lateView(async () => (await import("../../search/results/results-panel.tsx")).ResultsPanel);
 
 interface RoomSideProps extends ShownRoomProps {
-  readonly senders: SenderActions;
   readonly width: RoomWidth;
   /** The panel takes the conversation's place. */
   readonly fills: boolean;
@@ -101,7 +100,7 @@ export function RoomSide(props: RoomSideProps): ReactNode {
         store={memberList}
         actions={{
           openCard: (member, row) => people.actions.openCard(member, roomId, row),
-          openMenu: (member, point, row) => people.openMenu(member, roomId, point, row),
+          openMenu: (member, point, row) => people.openMenu(member, { roomId }, point, row),
         }}
         requests={requests}
       />
@@ -143,7 +142,7 @@ function SearchColumn({ taken, ...props }: RoomSideProps & { readonly taken: Tak
 }
 
 function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: TakenThread }) {
-  const { core, room, spaceId, reading, composing, clock, playback, system, senders } = props;
+  const { core, room, spaceId, reading, composing, clock, playback, system, people } = props;
   const { columns, afterLeaving, opener } = props;
   const { openThread, closePanel } = columns.operations;
   const { timeline, composer, toComposer, toMessages, turnPage } = useFocusHandOver();
@@ -151,6 +150,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
   useTypingAnywhere(isOurs, toComposer);
   const title = useThreadTitle(core, thread.key, thread.root);
   const timelineKey = thread.key;
+  const senders = useSenderActions(people, timelineKey);
   const shown = useRef(thread);
   useEffect(() => {
     if (shown.current !== thread) toComposer();

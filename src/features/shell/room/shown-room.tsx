@@ -3,7 +3,6 @@ import { classNames } from "../../../common/controls/class-names.ts";
 import { plainFieldMarkdown } from "../../../common/controls/editor/field-text.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
-import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { sameTimeline, timelineKeyOf } from "../../../shared/timeline-key.ts";
@@ -17,6 +16,7 @@ import { RoomSide } from "./room-side.tsx";
 import styles from "./shown-room.module.css";
 import type { ShownRoomProps } from "./shown-room-props.ts";
 import { useNarrow } from "./use-narrow.ts";
+import { useSenderActions } from "./use-sender-actions.ts";
 import { isInThread, useTypingAnywhere } from "./use-typing-anywhere.ts";
 
 /**
@@ -34,13 +34,7 @@ export function ShownRoom(props: ShownRoomProps) {
   const { reading, composing, clock, system, playback, afterLeaving } = props;
   const { timeline, composer, toComposer, toMessages, turnPage } = useFocusHandOver();
   const timelineKey = useMemo(() => timelineKeyOf(roomId), [roomId]);
-  const senders = useMemo<SenderActions>(
-    () => ({
-      openCard: (person, target) => people.actions.openCard(person, roomId, target),
-      openMenu: (person, point, target) => people.openMenu(person, roomId, point, target),
-    }),
-    [people, roomId],
-  );
+  const senders = useSenderActions(people, timelineKey);
   const splitView = useStore(core.settingFlag("ThreadSplitView"));
   const [isNarrow, measured] = useNarrow(WIDTH_FOR_BOTH);
   const width = isNarrow ? "Narrow" : "Wide";
@@ -137,7 +131,7 @@ export function ShownRoom(props: ShownRoomProps) {
       </div>
       <div className={classNames(styles.side, liesOver && styles.over)}>
         <KeptView name="Side" subject={kept} until="li, [data-late=false]" className={styles.keptSide} />
-        <RoomSide {...props} width={width} senders={senders} fills={panelFills} />
+        <RoomSide {...props} width={width} fills={panelFills} />
       </div>
       <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} takesFrom={OTHER_OR_POINTED} />
     </div>

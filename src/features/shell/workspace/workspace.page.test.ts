@@ -500,6 +500,10 @@ test("whoever has chosen a room can type at once, and a thread takes what is typ
   await page.getByRole("menuitem", { name: "Copy Text" }).click();
   await page.keyboard.type(", and more");
   await expect.poll(() => thread.getByRole("textbox").innerText()).toBe("a reply, more, and more");
+  const sender = thread.getByRole("list").getByRole("button", { name: people.tomasz.displayName }).first();
+  await sender.click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Mention", exact: true }).click();
+  await expect.poll(() => thread.getByRole("textbox").innerText()).toMatch("@Tomasz Zieliński");
   expect(await box.innerText()).toBe(" hello there");
 });
 
