@@ -58,7 +58,7 @@ test("a toggle pressed over a taken panel brings the standing panel back, whethe
   }
 });
 
-test("results wait behind a thread of their room, and come back when it closes", () => {
+test("results and files wait behind a thread of their room, and come back when it closes", () => {
   const second = withThread(threadOverSearch, { roomId: "!r", threadRootId: "$u" });
   expect(columnPanelOf(general, second, "!r", "Wide")).toBe("Thread");
   expect(heldSearch(second)).toBe(searched.taken);
@@ -66,7 +66,9 @@ test("results wait behind a thread of their room, and come back when it closes",
   const cleared = withoutPanel(threadOverSearch, "Search");
   expect(cleared.taken).toBe(threadOverSearch.taken);
   expect(withoutPanel(cleared, "Thread")).toEqual(start);
-  expect(withThread(searched, { roomId: "!other", threadRootId: "$t" })).not.toHaveProperty("hiddenSearch");
+  expect(withThread(searched, { roomId: "!other", threadRootId: "$t" })).not.toHaveProperty("hiddenPanel");
+  const files = turnedFiles(start, "!r");
+  expect(withoutPanel(withThread(files, { roomId: "!r", threadRootId: "$t" }), "Thread")).toEqual(files);
 });
 
 test.each<[string, ColumnState]>([

@@ -18,8 +18,8 @@ import type { SearchOrigin } from "../../search/search-origin.ts";
 export interface ColumnState {
   readonly toggles: Readonly<Record<RoomWidth, Readonly<Record<ColumnToggle, boolean>>>>;
   readonly taken?: TakenPanel;
-  /** Results that come back when the thread over them is closed, or with a press in their field. */
-  readonly hiddenSearch?: TakenSearch;
+  /** What comes back when the thread over it is closed; results also with a press in their field. */
+  readonly hiddenPanel?: TakenSearch | TakenFiles;
 }
 
 /** Whether a room has the width for its messages and a standing panel beside them. */
@@ -43,11 +43,13 @@ export interface TakenSearch {
   readonly query: SearchQuery;
 }
 
+interface TakenFiles {
+  readonly kind: "Files";
+  readonly roomId: RoomId;
+}
+
 export type TakenPanel =
-  | TakenThread
-  | TakenSearch
-  | { readonly kind: "ModView"; readonly target: ModViewTarget }
-  | { readonly kind: "Files"; readonly roomId: RoomId };
+  TakenThread | TakenSearch | TakenFiles | { readonly kind: "ModView"; readonly target: ModViewTarget };
 
 type ColumnPanel = TakenPanel["kind"] | ColumnToggle;
 
@@ -106,8 +108,8 @@ export function fillsContent(taken: TakenPanel | undefined, splitView: boolean |
 }
 
 /** The search whose results the column shows or keeps. */
-export function heldSearch({ taken, hiddenSearch }: ColumnState): TakenSearch | undefined {
-  return taken?.kind === "Search" ? taken : hiddenSearch;
+export function heldSearch({ taken, hiddenPanel }: ColumnState): TakenSearch | undefined {
+  return [taken, hiddenPanel].find((panel) => panel?.kind === "Search");
 }
 
 export function holdsResults(state: ColumnState): boolean {
@@ -139,17 +141,17 @@ export function turnedFiles(state: ColumnState, roomId: RoomId): ColumnState {
 }
 
 /**
- * Results of the thread's room are kept behind it. A thread that is open already is taken anew: whoever asks for it again
+ * Results and files of the thread's room are kept behind it: they may have led there. A thread that is open already is taken anew: whoever asks for it again
  * wants to go on there.
  */
 export function withThread(state: ColumnState, key: Required<TimelineKey>, root?: MessageLine): ColumnState {
   const { toggles, taken } = state;
   if (taken?.kind === "Thread" && sameTimeline(taken.key, key)) return { ...state, taken: { ...taken } };
-  const results = heldSearch(state);
+  const hiddenPanel = taken?.kind === "Search" || taken?.kind === "Files" ? taken : state.hiddenPanel;
   return {
     toggles,
     taken: { kind: "Thread", key, ...(root && { root }) },
-    ...(results?.roomId === key.roomId && { hiddenSearch: results }),
+    ...(hiddenPanel?.roomId === key.roomId && { hiddenPanel }),
   };
 }
 
@@ -161,24 +163,24 @@ export function withModView({ toggles }: ColumnState, target: ModViewTarget): Co
   return { toggles, taken: { kind: "ModView", target } };
 }
 
-/** Lets a panel that fills the content give way to the message to which it led. Results are kept with their field. */
-export function withPanelAside({ toggles, taken }: ColumnState): ColumnState {
-  return taken?.kind === "Search" ? { toggles, hiddenSearch: taken } : { toggles };
+/** Lets a panel give way to the conversation that it covers. Results are kept with their field. */
+export function withPanelAside(state: ColumnState): ColumnState {
+  const { toggles, taken } = state;
+  if (!taken) return { ...state, toggles: { ...toggles, Narrow: NONE_WANTED } };
+  return taken.kind === "Search" ? { toggles, hiddenPanel: taken } : { toggles };
 }
 
 /** Brings back the results that gave way to a message to which they led. */
 export function withResultsBack(state: ColumnState): ColumnState {
-  const { toggles, taken, hiddenSearch } = state;
-  return taken || !hiddenSearch ? state : { toggles, taken: hiddenSearch };
+  const { toggles, taken, hiddenPanel } = state;
+  return taken || !hiddenPanel ? state : { toggles, taken: hiddenPanel };
 }
 
-/** Closes the panel if it is there. Closed under a thread, a search takes its kept results along. */
+/** Closes the panel if it is there, or kept behind a thread. */
 export function withoutPanel(state: ColumnState, kind: TakenPanel["kind"]): ColumnState {
-  const { toggles, taken, hiddenSearch } = state;
-  if (taken?.kind !== kind) {
-    return kind === "Search" && hiddenSearch ? { toggles, ...(taken && { taken }) } : state;
-  }
-  return hiddenSearch ? { toggles, taken: hiddenSearch } : { toggles };
+  const { toggles, taken, hiddenPanel } = state;
+  if (taken?.kind !== kind) return hiddenPanel?.kind === kind ? { toggles, ...(taken && { taken }) } : state;
+  return hiddenPanel ? { toggles, taken: hiddenPanel } : { toggles };
 }
 
 /** How another room came to be shown: by a jump to one of the search results, or in any other way. */
@@ -186,8 +188,8 @@ type RoomChangeWay = "ResultJump" | "Other";
 
 /** The column once the room is shown. What was taken for another room goes, but results follow a jump into them. */
 export function inRoom(state: ColumnState, roomId: RoomId | undefined, way: RoomChangeWay): ColumnState {
-  const { taken, hiddenSearch } = state;
-  const held = taken ?? hiddenSearch;
+  const { taken, hiddenPanel } = state;
+  const held = taken ?? hiddenPanel;
   const toggles = { ...state.toggles, Narrow: NONE_WANTED };
   const liesOver = Object.values(state.toggles.Narrow).includes(true);
   if (!held || roomOfPanel(held) === roomId) return liesOver ? { ...state, toggles } : state;

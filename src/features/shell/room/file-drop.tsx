@@ -7,11 +7,12 @@ import styles from "./file-drop.module.css";
 interface FileDropProps {
   readonly composer: RefObject<ComposerHandle | null>;
   readonly className: string | undefined;
+  readonly onPress?: (() => void) | undefined;
   readonly children: ReactNode;
 }
 
 /** Drag and drop: hands files that are dropped on the messages to the message box below them. */
-export function FileDrop({ composer, className, children }: FileDropProps) {
+export function FileDrop({ composer, className, onPress, children }: FileDropProps) {
   const [isOver, setOver] = useState(false);
   const dragged = (event: DragEvent): void => {
     allowFileDrop(event);
@@ -21,6 +22,7 @@ export function FileDrop({ composer, className, children }: FileDropProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: by keyboard, files come from the message box's menu.
     <div
       className={classNames(className, isOver && styles.over)}
+      onPointerDown={onPress}
       onDragEnter={dragged}
       onDragOver={dragged}
       onDragLeave={({ currentTarget, relatedTarget }) => {

@@ -3,6 +3,7 @@ import { classNames } from "../../../common/controls/class-names.ts";
 import { plainFieldMarkdown } from "../../../common/controls/editor/field-text.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
+import { useEscapeCloses } from "../../../common/controls/use-escape-closes.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { sameTimeline, timelineKeyOf } from "../../../shared/timeline-key.ts";
@@ -39,7 +40,8 @@ export function ShownRoom(props: ShownRoomProps) {
   const [isNarrow, measured] = useNarrow(WIDTH_FOR_BOTH);
   const width = isNarrow ? "Narrow" : "Wide";
   const taken = takenIn(columns.column, roomId);
-  const liesOver = isNarrow && !taken;
+  const panelShown = toggleShownOn(room, columns.column, roomId, width);
+  const liesOver = isNarrow && panelShown;
   const panelFills = fillsContent(taken, splitView, width);
   const { openThread, putPanelAside } = columns.operations;
   // The message to which the reader is led would come to lie under the panel.
@@ -48,6 +50,8 @@ export function ShownRoom(props: ShownRoomProps) {
   useLayoutEffect(() => {
     if (isLedTo && panelFills) putPanelAside();
   }, [isLedTo, panelFills, putPanelAside]);
+  /** Whoever writes, or presses the messages, is done with the panel that lies over these. */
+  const turnedBack = liesOver ? putPanelAside : undefined;
   const chosen = useEffectEvent(() => {
     if (props.choice.isAgain && panelFills) putPanelAside();
   });
@@ -60,7 +64,6 @@ export function ShownRoom(props: ShownRoomProps) {
   const isOurs = (element: Element): boolean => !panelFills && !isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
   // At a start the column has no panel that the reader took, and the standing one is back.
-  const panelShown = toggleShownOn(room, columns.column, roomId, width);
   const isAsAtStart = !taken && panelShown === toggleShownOn(room, COLUMN_AT_START, roomId, width);
   const kept = isAsAtStart ? `${roomId} ${panelShown}` : undefined;
   const views = use(KeptViewsContext);
@@ -97,7 +100,8 @@ export function ShownRoom(props: ShownRoomProps) {
         <RoomHeader {...props} width={width} />
       </div>
       <div className={styles.notices}>{notices}</div>
-      <FileDrop composer={composer} className={styles.timeline}>
+      {liesOver && <EscapeCloses onClose={putPanelAside} />}
+      <FileDrop composer={composer} className={styles.timeline} onPress={turnedBack}>
         <KeptView name="Messages" subject={kept} until="[data-known=true] li" isAsAtStart={areMessagesAsAtStart} />
         <SteadyTimeline
           ref={timeline}
@@ -119,7 +123,7 @@ export function ShownRoom(props: ShownRoomProps) {
           covered={panelFills}
         />
       </FileDrop>
-      <div className={styles.composer}>
+      <div className={styles.composer} onInput={turnedBack} onPaste={turnedBack}>
         <SteadyComposer
           key={roomId}
           ref={composer}
@@ -136,4 +140,9 @@ export function ShownRoom(props: ShownRoomProps) {
       <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} takesFrom={OTHER_OR_POINTED} />
     </div>
   );
+}
+
+function EscapeCloses({ onClose }: { readonly onClose: () => void }) {
+  useEscapeCloses(onClose);
+  return null;
 }

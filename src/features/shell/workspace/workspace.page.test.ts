@@ -210,6 +210,27 @@ test("Tab leads to the members that lie over a narrow room before it leads to wh
   expect(await members.locator(":focus").count()).toBe(1);
 });
 
+test("the members that lie over a narrow room leave its box free, and go for whoever turns back to the room", async () => {
+  const page = await openPage(livelyAccount(), LEAST_SIZE);
+  const members = page.getByRole("complementary", { name: "Members" });
+  const box = page.getByRole("textbox", { name: "Message #seedlings" });
+  const message = page.getByText("Mara, did you order the new watering cans?");
+  const turnings: readonly (() => Promise<void>)[] = [
+    () => box.press("a"),
+    () => page.keyboard.press("Escape"),
+    () => message.click({ position: { x: 5, y: 5 } }),
+  ];
+  for (const turn of turnings) {
+    await page.getByRole("button", { name: "Member list" }).click();
+    await members.waitFor();
+    const [list, field] = [await members.boundingBox(), await box.boundingBox()];
+    expect((list?.y ?? 0) + (list?.height ?? 0)).toBeLessThanOrEqual(field?.y ?? 0);
+    await turn();
+    await members.waitFor({ state: "detached" });
+  }
+  expect(await box.innerText()).toBe("a");
+});
+
 test("the card and the menu of a person go with the room in which they were opened", async () => {
   const bridge = new StubBridge();
   const page = await openPage(livelyAccount(), { bridge });
