@@ -18,7 +18,8 @@ import type { SearchRun, SearchRunState, SearchSorting } from "./use-search-run.
 import { scopeChoicesOf, useSearchScope } from "./use-search-scope.ts";
 
 const SEARCHING_TITLE = "Searching…";
-const SEARCH_NOTE = "Searching messages this device has seen";
+const SEARCH_NOTE =
+  "Searches this device, then your homeserver, which gets your words for rooms that aren't encrypted.";
 const SEARCH_PROBLEM = "The search could not be run.";
 
 const NOTHING_YET = "Nothing Found Yet";
