@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { builtPages } from "../../../testing/built-page.ts";
 import { person } from "../../../testing/records.ts";
 import { conversations, livelyAccount, people } from "../../../testing/stories.ts";
+import { settled } from "../../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -109,7 +110,7 @@ test("whoever adds somebody to a conversation of two makes a group of all three"
   expect(core.sent("createGroup")).toEqual([[[people.jonas.userId, people.lea.userId], "", undefined]]);
 });
 
-test("the keys alone lead from a name to its conversation", async () => {
+test("the keys alone lead from a name to its conversation, and an Enter too many begins none", async () => {
   const core = account().answers("openDirectMessage", conversations.lea.roomId);
   const page = await openPage(core);
   await page.getByRole("button", { name: "Create Message" }).click();
@@ -119,6 +120,12 @@ test("the keys alone lead from a name to its conversation", async () => {
   await vi.waitFor(async () => expect(await listed(page)).toEqual(["Jonas Weber", "Léa Fontaine", "Leander Holm"]));
   for (const key of ["ArrowDown", "Enter"]) await page.keyboard.press(key);
   await vi.waitFor(async () => expect(await listed(page)).toContain("Priya Nair"));
+  await page.keyboard.press("Enter");
+  await settled(page);
+  expect(core.sent("openDirectMessage")).toEqual([]);
+  const create = dialog(page).getByRole("button", { name: "Create Message" });
+  const isReached = () => create.evaluate((button) => button === document.activeElement);
+  while (!(await isReached())) await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   expect(await core.asked("openDirectMessage")).toEqual([people.lea.userId]);
   await dialog(page).waitFor({ state: "detached" });

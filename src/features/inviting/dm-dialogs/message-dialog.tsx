@@ -37,7 +37,6 @@ export function MessageDialog({ core, subject, onClose, ...host }: MessageDialog
       picker={picker}
       listHeight={groupRow ? "BesideGroupRow" : "Full"}
       onClose={onClose}
-      onDone={subject.kind === "NewMessage" && !disabled ? create : undefined}
     >
       <hr className={styles.line} />
       {groupRow && <GroupRow core={core} state={state} objectUrls={host.objectUrls} />}

@@ -18,12 +18,10 @@ export interface PeoplePickerProps {
   readonly listHeight: ListHeight;
   readonly searchRef: RefObject<HTMLInputElement | null>;
   readonly besideSearch?: ReactNode;
-  /** Enter with no words typed and no row lit: whoever has picked goes on without leaving the keys. */
-  readonly onDone?: (() => void) | undefined;
 }
 
 /** Searches people and picks them. The focus stays in the words; the arrow keys and Enter pick from there. */
-export function PeoplePicker({ picker, listHeight, searchRef, besideSearch, onDone }: PeoplePickerProps) {
+export function PeoplePicker({ picker, listHeight, searchRef, besideSearch }: PeoplePickerProps) {
   const id = useId();
   const frame = useRef<HTMLLabelElement>(null);
   const list = useRef<HTMLDivElement>(null);
@@ -60,7 +58,6 @@ export function PeoplePicker({ picker, listHeight, searchRef, besideSearch, onDo
     else if (event.key === "ArrowDown") light(Math.min(litIndex + 1, rows.length - 1));
     else if (event.key === "ArrowUp") light(Math.max(litIndex - 1, 0));
     else if (event.key === "Enter" && lit) picker.toggle(lit);
-    else if (event.key === "Enter" && term === "") onDone?.();
     else return;
     event.preventDefault();
   };
