@@ -9,6 +9,9 @@ import type { SearchFieldState } from "./use-search-field-state.ts";
 
 const REMOVE = "Remove filter";
 
+/** Of a filter, with the gap after it: its first letters and its button. They are narrower before any scrolls away. */
+const LEAST_WIDTH = 48;
+
 interface FieldChipsProps {
   readonly search: SearchFieldState;
   readonly members: readonly PersonFace[];
@@ -20,7 +23,7 @@ interface FieldChipsProps {
 export function FieldChips({ search, members, refocus }: FieldChipsProps) {
   const field = useStore(search);
   return (
-    <ul aria-label="Filters" className={styles.chips}>
+    <ul aria-label="Filters" className={styles.chips} style={{ minWidth: field.chips.length * LEAST_WIDTH }}>
       {field.chips.map((chip, position) => (
         <FilterChip
           key={chipWord(chip)}
