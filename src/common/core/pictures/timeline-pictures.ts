@@ -13,10 +13,10 @@ import { AskedPictures, PictureStore, tryAgain } from "./picture-store.ts";
 const logger = new Logger("common/core/pictures/timeline-pictures");
 
 interface TimelinePictureRequest {
-  /** A row's own picture, or the picture of the link in it. */
-  readonly kind: "Row" | "LinkPreview";
   readonly key: TimelineKey;
   readonly itemId: ItemId;
+  /** The link in the row whose page's picture is meant, and not the row's own: an edit may put another one there. */
+  readonly link?: string;
   /** In pixels of the device. */
   readonly width: number;
   readonly height: number;
@@ -28,8 +28,8 @@ type Pictures = Map<string, TimelinePicture>;
 /** Beyond so many, those that no row shows any more are let go of: a room can stay open for days. */
 const MOST_PICTURES = 200;
 
-function pictureKey({ kind, key, itemId, width, height }: TimelinePictureRequest): string {
-  return `${kind} ${width}x${height} ${itemId} ${timelineKeyText(key)}`;
+function pictureKey({ key, itemId, link = "", width, height }: TimelinePictureRequest): string {
+  return `${width}x${height} ${itemId} ${timelineKeyText(key)} ${link}`;
 }
 
 /** The pictures of messages, kept for the open room and the rooms left last before it. */
@@ -59,12 +59,12 @@ export class TimelinePictures {
 
   /** A row's picture, fitted into a size: the same store at every ask while its room is kept. */
   picture(key: TimelineKey, itemId: ItemId, width: number, height: number): TimelinePicture {
-    return this.#store({ kind: "Row", key, itemId, width, height });
+    return this.#store({ key, itemId, width, height });
   }
 
-  /** The same for the picture of the row's link preview. */
-  linkPicture(key: TimelineKey, itemId: ItemId, width: number, height: number): TimelinePicture {
-    return this.#store({ kind: "LinkPreview", key, itemId, width, height });
+  /** The same for the picture of the page that the row's link leads to. */
+  linkPicture(key: TimelineKey, itemId: ItemId, link: string, width: number, height: number): TimelinePicture {
+    return this.#store({ key, itemId, link, width, height });
   }
 
   close(): void {
@@ -84,8 +84,8 @@ export class TimelinePictures {
 
   #load(store: TimelinePicture): void {
     if (signedInUser(this.#core.account.snapshot()) === undefined) return;
-    const { kind, key, itemId, width, height } = store.request;
-    const ask = kind === "Row" ? this.#core.timelinePicture : this.#core.linkPicture;
+    const { key, itemId, link, width, height } = store.request;
+    const ask = link === undefined ? this.#core.timelinePicture : this.#core.linkPicture;
     store.load(
       () => ask(key, itemId, width, height),
       this.#urls,
@@ -94,7 +94,7 @@ export class TimelinePictures {
         // A film need not carry a picture, and a room that was left gives none until the reader is back.
         const isMissing = error instanceof CoreError && error.kind === "NotFound";
         if (isMissing || key.roomId !== this.#recent[0]) return;
-        logger.warn("a picture of the timeline could not be loaded", { ...key, itemId, kind, error });
+        logger.warn("a picture of the timeline could not be loaded", { ...key, itemId, error });
       },
     );
     this.#asked.add(store);

@@ -54,6 +54,18 @@ test.each([
   expect([core.sent("linkPreview").length, core.sent("linkPicture").length]).toEqual([previews, 0]);
 });
 
+test("a message that is edited to lead elsewhere shows the other page's picture", async () => {
+  const [before, other] = [linked(), "https://example.org/trains"];
+  const core = roomOf(PREVIEW, before).answers("linkPicture", await colourPicture(1600, 800, "red"));
+  const page = await open(core);
+  const picture = page.getByRole("group", { name: "Link preview" }).locator("img");
+  expect(await picture.boundingBox()).toMatchObject({ height: 200 });
+  core.answers("linkPreview", { ...PREVIEW, url: other }).answers("linkPicture", await colourPicture(800, 600, "red"));
+  const after = { ...before, link: other, contentRevision: before.contentRevision + 1 };
+  core.feeds("timeline", [{ kind: "Set", index: 0, value: after }]);
+  await expect.poll(() => picture.boundingBox()).toMatchObject({ height: 299 });
+});
+
 test("a link that the reader sends has its card once the homeserver has the message", async () => {
   const { eventId: _, ...item } = linked();
   const echo: MessageItem = { ...item, isOwn: true, isLocalEcho: true, sendState: "Sending" };

@@ -23,7 +23,7 @@ interface PicturedCardProps {
 /** A card with the page's picture. It shows once that has come, or failed to. */
 export function PicturedCard({ itemId, preview, host, onRemove }: PicturedCardProps) {
   const { url, player, isVideo, title, siteName } = preview;
-  const picture = usePicture(host.pictures(itemId, ASKED.width, ASKED.height));
+  const picture = usePicture(host.pictureOf(itemId, url, ASKED));
   const src = picture.kind === "Loaded" ? picture.objectUrl : undefined;
   const { kind, onLoad, onError } = usePictureLoad(src);
   const [natural, setNatural] = useState<PictureSize>();

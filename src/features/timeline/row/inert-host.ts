@@ -1,5 +1,5 @@
 import type { MessageParts } from "../../../common/controls/messages/message-parts.ts";
-import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
+import type { Picture } from "../../../common/controls/pictures/use-picture.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { CLOSED } from "../../../common/core/timeline/timeline-state.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
@@ -21,7 +21,7 @@ interface InertHostInputs {
 
 const NOTHING = (): void => {};
 const NO_ROOM = { roomId: "" };
-const NO_PICTURES: PictureSource = () => ({ state: { kind: "Unasked" }, subscribe: () => NOTHING });
+const noPicture = (): Picture => ({ state: { kind: "Unasked" }, subscribe: () => NOTHING });
 
 /** The host of rows that are only looked at: they draw as in a room, and nothing in them does anything. */
 export function inertHost({ core, parts, display }: InertHostInputs): RowHost {
@@ -32,9 +32,9 @@ export function inertHost({ core, parts, display }: InertHostInputs): RowHost {
     colouring: "Palette",
     display,
     parts,
-    pictures: NO_PICTURES,
+    pictures: noPicture,
     players: { playback: new PlaybackStore(core, new ValueStore(CLOSED)), timelineKey: NO_ROOM },
-    links: { core, timelineKey: NO_ROOM, pictures: NO_PICTURES, open: NOTHING },
+    links: { core, timelineKey: NO_ROOM, pictureOf: noPicture, open: NOTHING },
     polls: {
       clock: new ValueStore(0),
       ballots: new ValueStore(new Map()),

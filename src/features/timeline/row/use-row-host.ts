@@ -157,7 +157,8 @@ function useRowPictures(
       links: {
         core,
         timelineKey,
-        pictures: (itemId, width, height) => timelinePictures.linkPicture(timelineKey, itemId, width, height),
+        pictureOf: (itemId, link, { width, height }) =>
+          timelinePictures.linkPicture(timelineKey, itemId, link, width, height),
         open,
       },
     }),
