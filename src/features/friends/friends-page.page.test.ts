@@ -77,6 +77,19 @@ test("Tab passes the friends in one stop with its buttons, and a friend who goes
   expect(await focusedName(page)).toBe("Search");
 });
 
+test("whoever accepts a verification above the friends stays at the notices", async () => {
+  const request = { flowId: "flow", userId: people.mara.userId, isOwnDevice: true };
+  const core = livelyAccount({ shown: { kind: "Home" } }).starts("encryptionNotice", {
+    verification: { kind: "Request", request },
+  });
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Accept" }).click();
+  await core.followed("verification");
+  core.starts("encryptionNotice", {});
+  await page.getByText("Accepted. Waiting for the emoji.").waitFor();
+  expect(await focusedName(page)).toBe("Notices");
+});
+
 test("whoever comes to Home finds friends and invitations there, and no list that they push down a moment later", async () => {
   const invitation = { ...room("Chess night"), inviterName: "Yuki Tanaka" };
   const core = livelyAccount().starts("invitations", [{ kind: "Reset", values: [invitation] }]);

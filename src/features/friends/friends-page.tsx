@@ -48,10 +48,12 @@ export function FriendsPage({ core, notices, menuFor, actions }: FriendsPageProp
   const roving = useRovingFocus(rows?.slice(0, drawn).map(({ person }) => person.userId) ?? []);
   const field = useRef<HTMLInputElement>(null);
   useSpokenResults(field, typed, rows?.length);
-  // A friend who goes offline takes their row along.
+  // A friend who goes offline takes their row along. Whoever has answered a notice searches for nobody.
   const keptFocus = useCallback((page: HTMLElement | null) => {
     if (!page) return;
-    return watchFocus(page, () => {
+    return watchFocus(page, (left) => {
+      const part = left.closest("section");
+      if (part && part !== page) return part.focus();
       focusStop(page);
       if (!page.contains(document.activeElement)) field.current?.focus();
     });
