@@ -61,6 +61,20 @@ describe("sending", () => {
     expect((await text()).trim()).toBe("");
   });
 
+  test("takes a quick Enter behind what no completion knows, and leaves what is typed next in the box", async () => {
+    const { core, page, text, type, press } = await openBox();
+    core.answers("completions", [{ kind: "Room", roomId, displayName: "5 o'clock" }]);
+    await type("see #5");
+    await page.getByRole("region", { name: "Completions" }).waitFor();
+    const completing = core.holds("completions");
+    await type("4");
+    await press("Enter");
+    await type("next");
+    (await completing).answer([]);
+    expect(await core.asked("sendMarkdown")).toEqual([KEY, "see #54", undefined]);
+    await expect.poll(text).toBe("next");
+  });
+
   test("that fails gives text and reply back, but never over what was typed since", async () => {
     const { core, page, text, type, press, replyBar, toast } = await openBox();
     await reply(page);

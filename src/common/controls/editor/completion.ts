@@ -29,6 +29,8 @@ interface WaitingPick {
   readonly pick: PickRow;
   /** What the key means where nothing can be picked. */
   readonly otherwise: (() => void) | undefined;
+  /** Told once it has been picked, or never will be. */
+  readonly settled: () => void;
 }
 
 /**
@@ -85,7 +87,7 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
   /** Shuts the card for as long as the reader types in this stretch. */
   close(): void {
     if (!this.#trigger) return;
-    this.#waiting = undefined;
+    this.#endWaiting();
     this.#dismissed = stretchOf(this.#trigger);
     this.#show();
   }
@@ -95,24 +97,37 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
     this.#dismissed = undefined;
   }
 
-  /** Picks the lit row, or the first one of the present query's rows as soon as they come; `otherwise` runs if none do. */
-  choose(pick: PickRow, otherwise?: () => void): void {
-    if (!this.#open) return;
+  /**
+   * Picks the lit row, or the first one of the present query's rows as soon as they come; `otherwise` runs if none do. Gives
+   * what to wait for before anything else is typed.
+   */
+  choose(pick: PickRow, otherwise?: () => void): Promise<void> | undefined {
+    if (!this.#open) return undefined;
     const { trigger, rows, selected } = this.#open;
     const row = rows[selected];
     if (this.#answer?.asked === this.#asked) {
       if (row) pick(trigger, row);
-      return;
+      return undefined;
     }
     if (this.#hasFailed) void this.#ask();
-    this.#waiting = { pick, otherwise };
+    this.#endWaiting();
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#waiting = { pick, otherwise, settled: resolve };
+    return promise;
+  }
+
+  #endWaiting(): WaitingPick | undefined {
+    const waiting = this.#waiting;
+    this.#waiting = undefined;
+    waiting?.settled();
+    return waiting;
   }
 
   /** Each asking replaces the one before, whose answer is dropped. */
   async #ask(): Promise<void> {
     this.#asked += 1;
     this.#hasFailed = false;
-    this.#waiting = undefined;
+    this.#endWaiting();
     this.#show();
     const asked = this.#asked;
     const trigger = this.#trigger;
@@ -124,13 +139,14 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
       this.#take(trigger, rows);
     } catch (error) {
       logger.warn("the completion card's rows could not be read", { kind, error });
-      if (asked === this.#asked) this.#hasFailed = true;
+      if (asked !== this.#asked) return;
+      this.#hasFailed = true;
+      this.#endWaiting();
     }
   }
 
   #take(trigger: CompletionTrigger, rows: readonly CompletionRow[]): void {
-    const waiting = this.#waiting;
-    this.#waiting = undefined;
+    const waiting = this.#endWaiting();
     this.#answer = { asked: this.#asked, stretch: stretchOf(trigger), rows };
     this.#selected = 0;
     this.#show();

@@ -1,5 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { type Gesture, isGesturePressed, type KeyPress } from "../../../shared/shortcuts/shortcut-catalogue.ts";
+import { HeldKeys } from "../focus/held-keys.ts";
 import { openTypedFence } from "./code-block-node.ts";
 import type { Completion } from "./completion.ts";
 import { completionInsert, insertCompletion } from "./completion-insert.ts";
@@ -52,10 +53,12 @@ export const passesKey =
 
 /** Acts on a press before the framework does; gives whether it is done with. */
 export function keyHandler(editor: Editor, completion: Completion, submit: () => void) {
+  const keys = new HeldKeys();
   return (press: KeyboardEvent): boolean => {
     const kind = editorKeyKind(press, completion.snapshot() !== undefined);
     // A key that is still held acts once: after its pick it must neither pick again nor send.
     if (press.repeat && (kind === "Submit" || kind === "Complete")) return true;
+    let chosen: Promise<void> | undefined;
     switch (kind) {
       case "Submit":
         submit();
@@ -64,10 +67,15 @@ export function keyHandler(editor: Editor, completion: Completion, submit: () =>
         startLine(editor);
         break;
       case "Complete":
-        completion.choose(
+        chosen = completion.choose(
           (trigger, row) => insertCompletion(editor, trigger, completionInsert(row)),
           press.key === "Enter" ? submit : undefined,
         );
+        if (chosen) {
+          // What is typed right after it belongs behind it.
+          keys.holdForAnswer();
+          void chosen.then(() => keys.release());
+        }
         break;
       case "Previous":
         completion.move(-1);

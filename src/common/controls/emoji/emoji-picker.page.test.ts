@@ -183,6 +183,11 @@ test("an emoji picked beside a name goes in at the caret, which stays behind it"
   await page.getByRole("option", { name: "waffle" }).click();
   await page.keyboard.type("!");
   expect(await name.inputValue()).toBe("h🧇!bour");
+  await openButton(page, 4).click();
+  await search(page).fill("slow");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("? ", { delay: 5 });
+  await expect.poll(() => name.inputValue()).toBe("h🧇!🐶? bour");
 });
 
 test("a pointer that only passes over the button leaves neither its face nor its tooltip there", async () => {

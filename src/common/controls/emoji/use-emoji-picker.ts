@@ -4,6 +4,7 @@ import type { EmojiEntry, EmojiSection, SkinTone } from "../../../shared/core-po
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
 import { useStore } from "../../core/use-store.ts";
+import { HeldKeys } from "../focus/held-keys.ts";
 import { useToast } from "../toasts/use-toast.ts";
 import { useNewest } from "../use-newest.ts";
 import { EMPTY_GRID, type EmojiGrid, resultsGrid, sectionsGrid } from "./emoji-grid.ts";
@@ -54,6 +55,8 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
   const hasMoved = useRef(false);
   /** A pick that came before its answer. */
   const waiting = useRef<PickEmoji>(undefined);
+  /** What is typed after such a pick is meant for where the emoji goes. */
+  const [keys] = useState(() => new HeldKeys());
   const asked = useRef("");
   const readings = useNewest();
   const searches = useNewest();
@@ -73,12 +76,16 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
         setResults({ text, emoji: found });
         setSelected(0);
         const [first] = found;
-        if (first) waiting.current?.(first.emoji);
+        // The keys follow once the picker has gone.
+        if (first && waiting.current) waiting.current(first.emoji);
+        else void keys.release();
         waiting.current = undefined;
       },
       (error: unknown) => {
         logger.warn("the emoji search could not be run", { error });
-        if (isNewest()) toast({ kind: "Failure", text: "The emoji could not be searched." });
+        if (!isNewest()) return;
+        void keys.release();
+        toast({ kind: "Failure", text: "The emoji could not be searched." });
       },
     );
   };
@@ -96,8 +103,10 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
       readings.end();
       searches.end();
       choices.end();
+      // React's own work ends first: it would undo the text.
+      queueMicrotask(() => void keys.release());
     };
-  }, [readings, searches, choices]);
+  }, [readings, searches, choices, keys]);
 
   const changeSearch = (text: string): void => {
     setSearch(text);
@@ -160,8 +169,10 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
     selectedEmoji,
     select,
     choose: (pick) => {
-      if (!isAnswered && !hasMoved.current) waiting.current = pick;
-      else if (selectedEmoji) pick(selectedEmoji.emoji);
+      if (!isAnswered && !hasMoved.current) {
+        waiting.current = pick;
+        keys.holdForAnswer();
+      } else if (selectedEmoji) pick(selectedEmoji.emoji);
     },
     changeSearch,
     chooseTone,

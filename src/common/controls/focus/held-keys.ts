@@ -1,9 +1,13 @@
 import { latinKeyOf } from "../../../shared/shortcuts/shortcut-catalogue.ts";
 
+/** An answer that takes longer may never come, and nobody can do without their keys. */
+const PATIENCE_MS = 2000;
+
 /** Keeps what the keyboard does while a view is still to come, and gives it to whatever has the focus by then. */
 export class HeldKeys {
   /** Presses, and what was pasted by some of them. */
   readonly #held: (KeyboardEvent | DataTransfer)[] = [];
+  #limit: ReturnType<typeof setTimeout> | undefined;
   readonly #take = (event: KeyboardEvent | ClipboardEvent): void => {
     // An input method writes where it has begun.
     if (event instanceof KeyboardEvent && event.isComposing) return;
@@ -19,8 +23,16 @@ export class HeldKeys {
     for (const kind of ["keydown", "paste"] as const) window.addEventListener(kind, this.#take, { capture: true });
   };
 
+  /** The same while a press waits for what it acts on. */
+  readonly holdForAnswer = (): void => {
+    this.hold();
+    clearTimeout(this.#limit);
+    this.#limit = setTimeout(() => void this.release(), PATIENCE_MS);
+  };
+
   /** Without Enter they are written, and nothing is sent. */
   readonly release = async (withEnter = true): Promise<void> => {
+    clearTimeout(this.#limit);
     for (const kind of ["keydown", "paste"] as const) window.removeEventListener(kind, this.#take, { capture: true });
     for (const held of this.#held.splice(0)) {
       if (held instanceof DataTransfer) pasteAgain(held);
