@@ -132,6 +132,7 @@ const WRITTEN: readonly (readonly [EditorDocument, string])[] = [
   [[paragraph(text("a", "b"), text(" b", "bi"))], "**a *b***"],
   [[paragraph(text("x", "i"), text("\t", "bi"))], "*x\t*"],
   [[paragraph("@room")], "@room"],
+  [[{ type: "codeBlock", language: "a`b", text: "c" }], "```ab\nc\n```"],
 ];
 
 /** Texts from elsewhere, with signs round whole words. */

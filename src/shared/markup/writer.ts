@@ -45,7 +45,8 @@ function blockMarkdown(block: Block, textOf: (pieces: readonly Piece[]) => strin
 function codeMarkdown({ language = "", text }: CodeBlock): string {
   let fence = FENCE;
   while (`\n${text}\n`.includes(`\n${fence}\n`)) fence += "`";
-  return `${fence}${language}\n${text === "" ? "" : `${text}\n`}${fence}`;
+  // With a backtick of its own the line would open no code. No language is called so, but anybody can claim one.
+  return `${fence}${language.replaceAll("`", "")}\n${text === "" ? "" : `${text}\n`}${fence}`;
 }
 
 /** The line with the white space at the edges of marked texts moved out of the marks that do not go on beyond it. */
