@@ -36,8 +36,17 @@ export function nameAmongOthers({ displayName }: Pick<PersonFace, "displayName">
   return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME).replace(/[\uD800-\uDBFF]$/, "")}…` : name;
 }
 
-/** A name that is also somebody else's: by the id nobody can pass for that one. */
-export const nameWithId = (name: string, userId: string): string => `${name} (${userId})`;
+/** An id within a name, also by a colon that only looks like one. */
+const NAMES_AN_ID = /@\S*[:\u0589\u05c3\u02d0\u02f8\u2236\ua789]\S/;
+
+/**
+ * A person's name, with their id behind it where it is also somebody else's (`isTaken`): nobody can pass for another one by
+ * that. Nor can they by a name that brings the other one's id along.
+ */
+export function nameToldApart(name: string, userId: string, isTaken: boolean): string {
+  const namesAnId = name !== userId && NAMES_AN_ID.test(name.normalize("NFKC"));
+  return isTaken || namesAnId ? `${name} (${userId})` : name;
+}
 
 /** A face by what a profile or a member event says of a person. */
 export const profileFace = (userId: string, profile: Content | undefined): PersonFace =>

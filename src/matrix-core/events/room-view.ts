@@ -5,7 +5,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { LOOSE, type StoredEvent } from "../storage/event-store.ts";
 import type { Member } from "../storage/room-store.ts";
 import { shapeOf } from "../text/name-shape.ts";
-import { nameAmongOthers, nameWithId, personOf } from "./face.ts";
+import { nameAmongOthers, nameToldApart, personOf } from "./face.ts";
 import { actionLevel, eventLevel, levelOf, ownLevels, type Powers, powersIn, ROLE_LEVELS } from "./power-levels.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
@@ -68,7 +68,7 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
     const name = nameAmongOthers(own);
     const above = leadersNow().get(shapeOf(name));
     const isTaken = above !== undefined && above > levelOf(powersNow(), person);
-    const face = { ...own, displayName: isTaken ? nameWithId(name, person) : name };
+    const face = { ...own, displayName: nameToldApart(name, person, isTaken) };
     faces.set(person, face);
     names.set(person, rooms.member(room, person) && face.displayName);
     return face;

@@ -1,4 +1,4 @@
-import { nameWithId, personName } from "../events/face.ts";
+import { nameToldApart, personName } from "../events/face.ts";
 import { text } from "../matrix-event.ts";
 import type { Changes } from "../session/changes.ts";
 import type { RoomStore } from "../storage/room-store.ts";
@@ -22,7 +22,7 @@ export class KnownNames {
   /** A person's name, with their id behind it where it can be taken for that of somebody else whom the reader knows. */
   distinct(name: string, userId: string): string {
     const bearer = this.#known().get(shapeOf(name));
-    return bearer === undefined || bearer === userId ? name : nameWithId(name, userId);
+    return nameToldApart(name, userId, bearer !== undefined && bearer !== userId);
   }
 
   take({ rooms: changed }: Changes): void {
