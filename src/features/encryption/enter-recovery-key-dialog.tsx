@@ -1,9 +1,15 @@
+import { type ProblemLines, problemLineOf } from "../../common/controls/problem-lines.ts";
 import type { Core } from "../../common/core/core.ts";
-import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { SecretDialog } from "./secret-dialog.tsx";
 
 const logger = new Logger("features/encryption/enter-recovery-key-dialog");
+
+const PROBLEMS: ProblemLines = {
+  WrongRecoveryKey: "That recovery key is not right. Check it and try again.",
+  OtherBackup:
+    "That is your recovery key, but your key backup has another one. Without that one, set up recovery to begin a new backup.",
+};
 
 interface EnterRecoveryKeyDialogProps {
   readonly core: Core;
@@ -26,9 +32,7 @@ export function EnterRecoveryKeyDialog({ core, onClose }: EnterRecoveryKeyDialog
       }}
       failed={(error) => {
         logger.warn("the recovery key was not taken", { error });
-        return error instanceof CoreError && error.kind === "WrongRecoveryKey"
-          ? "That recovery key is not right. Check it and try again."
-          : "The recovery key could not be checked. The log holds the details.";
+        return problemLineOf(PROBLEMS, error) ?? "The recovery key could not be checked. The log holds the details.";
       }}
       onCancel={onClose}
     />

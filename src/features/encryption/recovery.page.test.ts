@@ -96,6 +96,9 @@ it("offers what fits when recovery can't simply be set up", async () => {
   await page.getByText("That recovery key is not right. Check it and try again.").waitFor();
   expect(core.sent("recover"), "blanks can be part of a passphrase").toEqual([["  EsTc "]]);
   expect(await selection(page), "the field is ready for another key").toBe("  EsTc ");
+  core.refuses("recover", "OtherBackup");
+  await page.keyboard.press("Enter");
+  await page.getByText("That is your recovery key, but your key backup has another one.").waitFor();
   core.refuses("recover", "Network");
   await page.keyboard.press("Enter");
   await page.getByText("The recovery key could not be checked. The log holds the details.").waitFor();

@@ -244,6 +244,7 @@ test.each<[string, KeyMaking, boolean]>([
   if (hasIdentity) {
     await reach(ASKED_BESIDE_THE_ROOMS);
     await session.recover(kept);
+    expect(await failureKind(session.recover(kept)), "the key itself is right").toBe("OtherBackup");
   }
   await reach(ASKED_FIRST);
   await session.setUpRecovery();

@@ -139,7 +139,7 @@ export function recovering(
     if (wantsBackup && !opensBackup) await judgeBackup(context, "Apart");
     if ((wantsIdentity || wantsBackup) && !opensIdentity && !opensBackup) {
       await watch.check();
-      throw wrongKey();
+      throw isMarked && !wantsIdentity ? otherBackup() : wrongKey();
     }
     if (opensIdentity && backup === "None" && isInUse) await beginBackup(crypto, context);
     // Recovery is never set up without an identity where one can be had.
@@ -171,6 +171,9 @@ export function recovering(
     await watch.check();
   };
 }
+
+const otherBackup = (): CoreError =>
+  new CoreError({ kind: "OtherBackup", message: "the recovery key is right, and the key backup has another one" });
 
 const wrongKey = (): CoreError =>
   new CoreError({ kind: "WrongRecoveryKey", message: "the recovery key does not open the account's keys" });
