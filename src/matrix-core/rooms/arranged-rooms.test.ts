@@ -47,6 +47,16 @@ test("the room in which a channel goes on stands in its place, until a space lis
   expect(places()).toEqual(["garden", "other"]);
 });
 
+test("an upgraded channel stays in its space until the reader is in the new room, unless the space never listed it", () => {
+  const garden = { ...space("garden", "new"), formerChildren: ["old"] };
+  const old = room("old", { successor: "new" });
+  const { arranged, hidden } = arrangedOf(garden, old, room("stranger", { successor: "new" }));
+  const places = () => ["old", "stranger"].map((roomId) => arranged.map.places.get(roomId)?.spaceId);
+  expect([places(), hidden()]).toEqual([["garden", undefined], []]);
+  arranged.take(entries(room("new", { predecessor: "old" })));
+  expect(hidden()).toEqual(["old"]);
+});
+
 test("a closed conversation that is opened again stays through what is said about it, until it is closed once more", () => {
   const closed = room("chat", { isClosed: true });
   const { arranged, hidden } = arrangedOf(closed);

@@ -1,7 +1,7 @@
 import { isJoinedSpace, type NewEntries, type RoomEntry } from "./room-entry.ts";
 import type { EntryChange } from "./sorted-list.ts";
 import { mapSpaces, type SpaceMap, type SpaceNode } from "./space-map.ts";
-import { goesOnElsewhere, withLaterRooms } from "./upgrades.ts";
+import { goesOnElsewhere, withUpgradedRooms } from "./upgrades.ts";
 
 /** What new entries changed, also in those of other rooms. */
 export interface Rearranged {
@@ -88,7 +88,10 @@ export class ArrangedRooms {
     }
     if (spacesChanged || successorsChanged) {
       const joined = [...this.#entries.values()].filter(isJoinedSpace);
-      this.#map = mapSpaces(withLaterRooms(this.#entries, joined), withLaterRooms(this.#entries, this.#otherSpaces));
+      this.#map = mapSpaces(
+        withUpgradedRooms(this.#entries, joined),
+        withUpgradedRooms(this.#entries, this.#otherSpaces),
+      );
       for (const [roomId, entry] of this.#entries) {
         const isInSpace = this.#map.places.has(roomId);
         const isReplaced = !this.#revisited.has(roomId) && goesOnElsewhere(this.#entries, roomId);

@@ -4,7 +4,7 @@ import type { Follower } from "../interface.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomBook } from "./room-book.ts";
-import { isJoinedSpace } from "./room-entry.ts";
+import { isJoinedSpace, type RoomEntry } from "./room-entry.ts";
 import type { SpaceDirectory } from "./space-tree.ts";
 
 const log = new Logger("matrix-core/rooms/channel-joins");
@@ -29,8 +29,7 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
   const leftWithSpaces = (): ReadonlySet<string> => new Set(rooms.kept<readonly string[]>(LEFT_WITH_SPACES));
   const suggested = (): { readonly spaceId: string; readonly roomId: string; readonly via: readonly string[] }[] => {
     const comingBack = leftWithSpaces();
-    const joined = [...book.entries.values()].filter(({ membership }) => membership === "join");
-    const successors = new Set(joined.map(({ successor }) => successor));
+    const { joined, successors } = membershipsOf(book);
     return joined.filter(isJoinedSpace).flatMap(({ summary, children = [] }) =>
       children
         .filter(({ roomId, isSuggested }) => isSuggested || successors.has(roomId))
@@ -45,6 +44,13 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
     rooms.keep(KEPT, [...known]);
     rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces().difference(new Set(roomIds))]);
   };
+
+  /**
+   * Whether a channel goes on here that the reader is in. Whoever has led it here may have opened the new room to anybody, or
+   * have invited its members.
+   */
+  const isNext = (roomId: string): boolean =>
+    membershipsOf(book).successors.has(roomId) && directory.joinable.has(roomId);
 
   /** Whether a channel opens to the members of the space that lists it, or of the one round that, and not of another. */
   const isOwn = async (spaceId: string, roomId: string, via: readonly string[]): Promise<boolean> => {
@@ -94,7 +100,7 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
         joining = { roomId, end: own };
         const signal = AbortSignal.any([end.signal, own.signal]);
         try {
-          if ((await isOwn(spaceId, roomId, via)) && !(await wasOut(roomId)))
+          if ((isNext(roomId) || (await isOwn(spaceId, roomId, via))) && !(await wasOut(roomId)))
             await homeserver.background.joinRoom(roomId, via, signal);
         } catch (error) {
           log.debug("a channel of a space could not be joined", { roomId, error });
@@ -134,6 +140,15 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
       unfollow();
     },
   };
+}
+
+/** The rooms that the reader is in, and those in which any of them go on. */
+function membershipsOf({ entries }: RoomBook): {
+  readonly joined: readonly RoomEntry[];
+  readonly successors: ReadonlySet<string | undefined>;
+} {
+  const joined = [...entries.values()].filter(({ membership }) => membership === "join");
+  return { joined, successors: new Set(joined.map(({ successor }) => successor)) };
 }
 
 const isOffline = (error: unknown): boolean => error instanceof HomeserverError && error.kind === "Network";

@@ -18,6 +18,8 @@ export interface RoomEntry {
   readonly isEditable: boolean;
   /** Of a space: the rooms that it lists, in its order. */
   readonly children?: readonly SpaceChild[];
+  /** Of a space: the rooms that it listed once. */
+  readonly formerChildren?: readonly string[];
   /** Of a space: the place that the reader gave it on the rail. */
   readonly order?: string;
 

@@ -248,7 +248,7 @@ test("a space's own channels are joined by themselves, and nothing that its read
   await kim.join(other);
   const reader = await syncedReader(kim);
   reader.keepChannelsJoined();
-  await suggest("public", club, { join_rule: "public" });
+  const open = await suggest("public", club, { join_rule: "public" });
   await suggest("another space's", club, openTo(other));
   const own = await suggest("own", club, openTo(club));
   const tree = latest<SpaceTree>((take) => reader.followSpace(club, take));
@@ -265,14 +265,22 @@ test("a space's own channels are joined by themselves, and nothing that its read
   expect(joined()).toHaveLength(2);
 
   // Where a channel goes on in another room, a space lists that one in its place, and need not recommend it.
-  const { replacement_room: next } = await ada.call<{ replacement_room: string }>(
-    "POST",
-    `/rooms/${encodeURIComponent(own)}/upgrade`,
-    { new_version: "10" },
-  );
-  await ada.putState(club, "m.space.child", own, {});
-  await ada.putState(club, "m.space.child", next, { via: ["talvero.test"] });
-  await until(tree, (now) => now?.rooms.some(({ roomId }) => roomId === next) ?? false);
+  await reader.joinSpaceRoom(open, ["talvero.test"]);
+  await until(joined, (names) => names.includes("public"));
+  const before = joined().length;
+  for (const channel of [own, open]) {
+    const { replacement_room: next } = await ada.call<{ replacement_room: string }>(
+      "POST",
+      `/rooms/${encodeURIComponent(channel)}/upgrade`,
+      { new_version: "10" },
+    );
+    await ada.putState(club, "m.space.child", next, { via: ["talvero.test"] });
+    await ada.putState(club, "m.space.child", channel, {});
+    await until(tree, (now) => {
+      expect(now?.rooms).toHaveLength(before);
+      return now?.rooms.some(({ roomId }) => roomId === next) ?? false;
+    });
+  }
 });
 
 test.each([
@@ -346,7 +354,7 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
   expect(await reader.joinNewRoom(room), "once more").toBe(successor);
   await expect(reader.joinNewRoom(successor), "where no room follows").rejects.toMatchObject({ kind: "NotFound" });
   // Whoever follows a link or a search there finds it in its list again.
-  expect(await reader.roomPlace(room)).toEqual({ isDirect: false, hasEnded: true, goesOnIn: successor });
+  expect(await reader.roomPlace(room)).toEqual({ isDirect: false, goesOnIn: successor });
   expect(byName.rows()).toHaveLength(2);
   reader.goOnIn(successor);
   expect(byName.rows()).toHaveLength(1);

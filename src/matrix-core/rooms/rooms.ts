@@ -116,7 +116,6 @@ export function startRooms(
       return present({
         isDirect,
         place: isDirect ? undefined : book.placeOf(roomId),
-        hasEnded: successor !== undefined || undefined,
         goesOnIn: isReplaced ? successor : undefined,
       });
     },

@@ -97,13 +97,15 @@ function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): Spa
   const entry = book.entries.get(spaceId);
   if (entry?.membership !== "join" || !entry.summary.isSpace) return undefined;
   const mapped = book.spaceOf(spaceId) ?? { ...nodeOf(entry), categories: [] };
-  const joinableOf = (children: readonly SpaceChild[]): JoinableRoom[] =>
-    children.flatMap(({ roomId, via }) => {
+  const joinableOf = (children: readonly SpaceChild[]): JoinableRoom[] => {
+    // A channel that goes on in a new room stands there once, and leads there.
+    const successors = new Set(listedRooms(book, children).map((room) => room.successor));
+    return children.flatMap(({ roomId, via }) => {
       const displayName = directory.joinable.get(roomId);
-      return displayName === undefined || book.entries.get(roomId)?.membership === "join"
-        ? []
-        : [{ roomId, displayName, via }];
+      const isShown = successors.has(roomId) || book.entries.get(roomId)?.membership === "join";
+      return displayName === undefined || isShown ? [] : [{ roomId, displayName, via }];
     });
+  };
   const categories = mapped.categories.map(
     (category): SpaceCategory => ({
       spaceId: category.spaceId,

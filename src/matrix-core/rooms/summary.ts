@@ -80,6 +80,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
   const face = isDirect && !isGroup && partner ? personFace(partner.userId, displayName, partner.avatarUrl) : undefined;
   const tags = record(rooms.accountData(room.number, "m.tag")?.tags) ?? {};
   const unread = surroundings.unreadOf(room);
+  const listings = isSpace ? (state.get("m.space.child") ?? []) : undefined;
 
   const summary = present({
     roomId,
@@ -119,7 +120,8 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
       rightsOf(powersOf(content("m.room.power_levels"), state.get("m.room.create")?.[0]), userId).mayEditSettings,
     successor: text(content("m.room.tombstone").replacement_room),
     predecessor: text(record(content("m.room.create").predecessor)?.room_id),
-    children: isSpace ? spaceChildrenOf(state.get("m.space.child") ?? []) : undefined,
+    children: listings && spaceChildrenOf(listings),
+    formerChildren: listings?.filter((event) => !isListing(event)).flatMap((event) => event.state_key ?? []),
     order: isSpace ? orderOf(room.number, rooms) : undefined,
     isInSpace: false,
     isReplaced: false,
@@ -210,7 +212,10 @@ interface ChildEvent {
   readonly origin_server_ts?: number;
 }
 
-/** The children that still name a server, in the order that the Matrix standard gives them. */
+/** Whether a space still lists the room: without a server to join it through it was taken off. */
+const isListing = ({ content }: ChildEvent): boolean => texts(content.via).length > 0;
+
+/** What a space lists, in the order that the Matrix standard gives it. */
 export function spaceChildrenOf(events: readonly ChildEvent[]): SpaceChild[] {
   const rank = ({ content, origin_server_ts, state_key }: ChildEvent) => {
     const order = text(content.order);
@@ -221,7 +226,7 @@ export function spaceChildrenOf(events: readonly ChildEvent[]): SpaceChild[] {
     };
   };
   return events
-    .filter((event) => texts(event.content.via).length > 0)
+    .filter(isListing)
     .map((event) => ({ event, ...rank(event) }))
     .sort(
       (a, b) =>

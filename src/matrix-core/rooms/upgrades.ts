@@ -1,4 +1,4 @@
-import type { RoomEntry, SpaceChild } from "./room-entry.ts";
+import type { RoomEntry } from "./room-entry.ts";
 
 type Entries = ReadonlyMap<string, RoomEntry>;
 
@@ -39,10 +39,11 @@ export function withEarlierRooms(entries: Entries, roomIds: Iterable<string>): r
 }
 
 /**
- * The spaces with the rooms in which theirs go on. Whoever upgrades a channel lists the new one a moment later, or never:
- * until then it stands where the old one is listed.
+ * The spaces with both rooms of each channel that was upgraded, of which the lists show the one that the reader is in. Whoever
+ * upgrades a channel lists the new room a moment later, or never, and the old one no more; and the reader comes to the new one
+ * later still, or needs an invitation. Meanwhile the channel is to stay where it is.
  */
-export function withLaterRooms<Space extends { readonly children?: readonly SpaceChild[] }>(
+export function withUpgradedRooms<Space extends Pick<RoomEntry, "children" | "formerChildren">>(
   entries: Entries,
   spaces: readonly Space[],
 ): readonly Space[] {
@@ -51,11 +52,15 @@ export function withLaterRooms<Space extends { readonly children?: readonly Spac
     const next = goesOnElsewhere(entries, roomId) ? entries.get(roomId)?.successor : undefined;
     return next === undefined || listed.has(next) ? [] : [next, ...laterThan(next)];
   };
-  return spaces.map((space) => ({
-    ...space,
-    children: space.children?.flatMap((child) => [
-      child,
-      ...laterThan(child.roomId).map((roomId) => ({ ...child, roomId })),
-    ]),
-  }));
+  return spaces.map((space) => {
+    const earlier = Map.groupBy(
+      (space.formerChildren ?? []).filter((roomId) => !listed.has(roomId)),
+      (roomId) => entries.get(roomId)?.successor,
+    );
+    const children = space.children?.flatMap((child) => {
+      const roomIds = [...(earlier.get(child.roomId) ?? []), child.roomId, ...laterThan(child.roomId)];
+      return roomIds.map((roomId) => ({ ...child, roomId }));
+    });
+    return { ...space, children };
+  });
 }

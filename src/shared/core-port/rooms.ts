@@ -103,8 +103,6 @@ export interface RoomPlace {
 export interface RoomListing {
   readonly isDirect: boolean;
   readonly place?: RoomPlace;
-  /** Nobody goes on writing there: another program has upgraded it. */
-  readonly hasEnded?: boolean;
   /** The room in which it goes on, once the reader is in that. Not for whoever came back to the old one. */
   readonly goesOnIn?: RoomId;
 }

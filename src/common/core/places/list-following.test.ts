@@ -89,20 +89,13 @@ const tree = (...names: readonly string[]) => ({
   rooms: names.map((roomId) => room(roomId, { roomId })),
 });
 
-test("whoever has a channel open that another program upgrades stays in the space, and goes on in the new one", async () => {
+test("whoever has a channel open that another program upgrades goes on in the new one", async () => {
   const { core, host } = pair;
   host.keeps("roomsPlacement", "Server").starts("spaceTree", tree("seeds", "tools"));
   const stop = new ListFollowing(core, chosen, () => {}).start();
   chosen.chooseRoomIn(GARDEN, "seeds");
   await vi.waitFor(() => expect(core.spaceTree(garden.spaceId).snapshot()).toBeDefined());
-  // The space lists the new one by now, and the reader is not in it yet.
-  host.answers("roomPlace", { isDirect: false, hasEnded: true });
-  host.feeds("spaceTree", tree("tools"), garden.spaceId);
-  await vi.waitFor(() => expect(host.sent("roomPlace")).toContainEqual(["seeds"]));
-  await settled();
-  expect(chosen.snapshot()).toEqual({ place: GARDEN, roomId: "seeds" });
-
-  host.answers("roomPlace", { isDirect: false, hasEnded: true, goesOnIn: "new seeds" });
+  host.answers("roomPlace", { isDirect: false, goesOnIn: "new seeds" });
   host.feeds("spaceTree", tree("tools", "new seeds"), garden.spaceId);
   await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: GARDEN, roomId: "new seeds" }));
   stop();

@@ -5,7 +5,7 @@ import type { ReadableStore, Remover } from "../readable-store.ts";
 import { hasWordsInHand, writingsSoFar } from "../reader-input.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { type ChosenPlace, isMissing } from "./open-room.ts";
-import { HOME, isSamePlace, placeOfListing } from "./places.ts";
+import { HOME, placeOfListing } from "./places.ts";
 import { askPlaceNow, isListPresent, listStoresOf, roomListsOf } from "./room-lists.ts";
 
 const logger = new Logger("common/core/places/list-following");
@@ -90,8 +90,6 @@ export class ListFollowing {
       if (listing?.goesOnIn !== undefined && !isWriting) {
         return this.#chosenPlace.chooseRoomIn(place, listing.goesOnIn);
       }
-      // The space has let go of the old channel already, and the reader is soon in the new one.
-      if (listing?.hasEnded && !listing.place && place.kind === "Space" && isSamePlace(place, shownIn)) return;
       const room = listing && placeOfListing(listing, this.#core.setting("roomsPlacement").snapshot());
       this.#chosenPlace.decideAgain({ room, place: shownIn, isSought, isWriting });
       const gone = place.kind === "Space" && shownIn.kind === "Home" ? place.spaceId : room ? undefined : roomId;
