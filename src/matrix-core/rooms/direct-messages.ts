@@ -16,6 +16,7 @@ import type { Arrivals } from "./arrivals.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { openErrands } from "./errands.ts";
 import { GROUP_LIMIT_MS, type Invitation, type Invitations } from "./invitations.ts";
+import { knowMembers } from "./inviting.ts";
 import type { MakeRoom } from "./making.ts";
 import type { membershipOperations } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -161,7 +162,12 @@ export function directMessageOperations(
   const open = async (userId: string): Promise<string> => {
     // The homeserver refuses that too, with the room made by then.
     if (userId === ownId) throw new CoreError({ kind: "NotAllowed", message: "this is your own account" });
-    const known = conversationWith(context, book, userId);
+    let known = conversationWith(context, book, userId);
+    if (known?.membership === "join" && !rooms.member(known.number, userId)) {
+      // Only the reader's own list says that it is with them.
+      await knowMembers(context, known.summary.roomId);
+      known = conversationWith(context, book, userId);
+    }
     if (!known) return (await create([userId], {})).roomId;
     const { roomId } = known.summary;
     if (known.membership === "invite") await acceptInvitation(roomId);

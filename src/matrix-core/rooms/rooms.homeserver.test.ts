@@ -381,3 +381,14 @@ test("a join whose answer never comes is one all the same, once the sync has the
   await reader.acceptInvitation(club);
   expect(reader.list("roomsByName").names()).toEqual(["club", "lobby"]);
 });
+
+test("whoever writes to somebody writes to them, though the account's data name a room with somebody else", async () => {
+  const [kim, ben, eve] = await Promise.all([person("kim"), person("ben"), person("eve")]);
+  // Of a room with a name the homeserver tells only those who said something last.
+  const room = await kim.createRoom({ name: "Ben", direct: true, invite: [eve] });
+  await eve.join(room);
+  for (let message = 1; message <= 10; message += 1) await kim.say(room, "hello?");
+  await kim.call("PUT", `/user/${encodeURIComponent(kim.userId)}/account_data/m.direct`, { [ben.userId]: [room] });
+  const reader = await syncedReader(kim);
+  expect(await reader.openDirectMessage(ben.userId)).not.toBe(room);
+});
