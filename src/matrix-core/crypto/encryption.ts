@@ -69,6 +69,7 @@ export function startEncryption(
     tellNew(step, next);
     tellNotice();
   });
+  watch.stalled.follow(() => tellNew(step, recoveryStepOf(watch.facts.value, true)));
   verifying.state.follow(tellNotice);
 
   return {

@@ -18,6 +18,8 @@ const SETTLE_MS = 100;
  */
 const RENEWAL_MS = 10_000;
 const LONGEST_WAIT_MS = 60_000;
+/** After so many failures in a row, a quarter of a minute, nobody is kept from their rooms until the homeserver can say. */
+const FAILURES_AWAITED = 5;
 const ACCOUNT_DATA = /^m\.(secret_storage|cross_signing|megolm_backup)\./;
 
 const mustSetUp = (facts: IdentityFacts): boolean => recoveryStatusOf(facts) === "Disabled";
@@ -25,6 +27,8 @@ const mustSetUp = (facts: IdentityFacts): boolean => recoveryStatusOf(facts) ===
 /** How the account's encryption stands, asked anew whenever something of it changes. */
 export interface IdentityWatch {
   readonly facts: Told<IdentityFacts>;
+  /** Told when the homeserver goes on failing at these questions, though not at others. */
+  readonly stalled: Told<true>;
   /** Asks now. Fails without a network. */
   check(): Promise<IdentityFacts>;
   /** Asks in a moment, and again where the homeserver can't say. */
@@ -34,6 +38,7 @@ export interface IdentityWatch {
 
 export function watchIdentity(context: SessionContext, link: CryptoLink): IdentityWatch {
   const facts = told<IdentityFacts>();
+  const stalled = told<true>();
   let timer: NodeJS.Timeout | undefined;
   /** What the recovery key opens stands in the account's data, which the first answer brings. */
   let isSynced = false;
@@ -67,6 +72,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
             log.warn("the account's encryption could not be checked", { error });
           } else if (failure.mayPass) {
             failures += 1;
+            if (failures === FAILURES_AWAITED && failure.kind === "Server") stalled.tell(true);
             checkIn(waitAfter(failure, failures, LONGEST_WAIT_MS));
           }
         },
@@ -95,6 +101,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
 
   return {
     facts,
+    stalled,
     check,
     checkSoon,
     close() {

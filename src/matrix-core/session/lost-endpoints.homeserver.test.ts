@@ -31,6 +31,7 @@ interface Reader {
 const UNKNOWN = { status: 404, body: { errcode: "M_UNRECOGNIZED", error: "Unrecognized request" } };
 const FORBIDDEN = { status: 403, body: { errcode: "M_FORBIDDEN", error: "Not for you" } };
 const REFUSED = { status: 400, body: { errcode: "M_UNKNOWN", error: "Switched off here" } };
+const FAILING = { status: 500, body: { errcode: "M_UNKNOWN", error: "Internal server error" } };
 const OLDER_MEDIA = /\/media\/v3(?=\/(download|thumbnail|config))/;
 const path = (roomId: string): string => `/rooms/${encodeURIComponent(roomId)}`;
 
@@ -68,6 +69,14 @@ const recovers = async ({ session, signInAgain }: Reader): Promise<void> => {
   await until(latest(second.followNotice), (now) => now?.recovery === "EnterKey");
   await second.recover(key);
   await until(latest(second.followRecovery), isSetUp);
+};
+
+/** Lets the reader in meanwhile, and asks them to set recovery up once that can be. */
+const letsIn = async ({ session, proxy }: Reader): Promise<void> => {
+  const step = latest(session.followRecoveryStep);
+  await until(step, (now) => now?.kind === "Passed");
+  proxy.intercept(undefined);
+  await until(step, (now) => now?.kind === "SetUp");
 };
 
 const showsPicture = async ({ session, ada, kim }: Reader): Promise<void> => {
@@ -129,6 +138,7 @@ test.each<[string, Row]>([
   ["leave for an identity", { lost: /\/device_signing\/upload/, refusal: FORBIDDEN, does: recovers }],
   ["a key backup, for a reason of its own", { lost: /\/room_keys\//, refusal: REFUSED, does: recovers }],
   ["identities, for a reason of its own", { lost: /\/device_signing\/upload/, refusal: REFUSED, does: recovers }],
+  ["a key backup that works", { lost: /\/room_keys\//, refusal: FAILING, does: letsIn }],
   ["media for signed-in people alone", { lost: /\/client\/v1\/media\//, does: showsPicture }],
   ["small pictures", { lost: /\/thumbnail\//, does: showsPicture }],
   ["relations", { lost: /\/relations\//, does: opensThread }],
