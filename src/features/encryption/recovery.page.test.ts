@@ -129,9 +129,10 @@ it("leads on by the keyboard from a verification with the device that holds the 
   await button(page, "Set up recovery").and(page.locator(":focus")).waitFor();
 });
 
-it("leads on whoever has lost the device that holds the keys", async () => {
+it.each(["OtherDevice", "ResetIdentity"] as const)("leads on whoever has lost their keys: %s", async (refusal) => {
   core
-    .starts("recoveryStep", { kind: "SetUp", refusal: "OtherDevice" })
+    .starts("recoveryStep", { kind: "SetUp", refusal })
+    .refuses("setUpRecovery", "IdentityUnreachable")
     .answers("startIdentityReset", { kind: "None" })
     .answers("finishIdentityReset", "EsTc 5678");
   const page = await openPage(core, { bridge });

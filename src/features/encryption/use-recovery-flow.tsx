@@ -144,7 +144,7 @@ export function useRecoveryFlow(core: Core): RecoveryFlow {
     unfinished,
     setUp: async (refusal) => {
       // Only the reader knows that the device is gone which they are told to verify with.
-      if (refusal === "OtherDevice") return resetIdentity();
+      if (refusal === "OtherDevice" || refusal === "ResetIdentity") return resetIdentity();
       if (refusal === "RecoveryKey" && !(await confirm(WITHOUT_BACKUP_QUESTION))) return undefined;
       return makeKey(core.setUpRecovery, (error) => (refusalOf(error) ? undefined : SET_UP_PROBLEM));
     },
