@@ -50,8 +50,8 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
     const found = await readIdentityFacts(await link.crypto(), context);
     if (isClosed) return found;
     const isUndone = facts.value !== undefined && !mustSetUp(facts.value) && mustSetUp(found);
-    renewedSince = isUndone ? (renewedSince ?? Date.now()) : undefined;
-    if (renewedSince !== undefined && Date.now() - renewedSince < RENEWAL_MS) checkIn(RENEWAL_MS);
+    renewedSince = isUndone ? (renewedSince ?? performance.now()) : undefined;
+    if (renewedSince !== undefined && performance.now() - renewedSince < RENEWAL_MS) checkIn(RENEWAL_MS);
     else if (JSON.stringify(found) !== JSON.stringify(facts.value)) facts.tell(found);
     return found;
   };

@@ -233,7 +233,7 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
       const opened = await crypto();
       const room = writtenRoom(roomId);
       await room.registered;
-      const isPatient = (): boolean => Date.now() >= room.lateUntil;
+      const isPatient = (): boolean => performance.now() >= room.lateUntil;
       const invited = isPatient() ? learnInvited(opened, roomId, room.reach) : undefined;
       invited?.catch((error: unknown) => log.debug("the devices of the invited are not known", { roomId, error }));
       for (let pass = 1; ; pass += 1) {
@@ -242,7 +242,7 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
         room.hasNoStrangers = true;
         if (isPatient()) {
           const learning = Promise.allSettled([invited, opened.outgoingRequestsManager.doProcessOutgoingRequests()]);
-          if (!(await within(LEARNING_MS, learning))) room.lateUntil = Date.now() + LATE_MS;
+          if (!(await within(LEARNING_MS, learning))) room.lateUntil = performance.now() + LATE_MS;
         }
         if (!reach.isInDoubt || pass === MOST_PASSES) return encrypted;
       }

@@ -115,9 +115,9 @@ export function startVerifying(
   };
 
   const shows = async (isTrusted: () => Promise<boolean>): Promise<boolean> => {
-    const until = Date.now() + TRUST_WAIT_MS;
+    const until = performance.now() + TRUST_WAIT_MS;
     while (!(await isTrusted())) {
-      if (Date.now() > until || closing.aborted) return false;
+      if (performance.now() > until || closing.aborted) return false;
       await pause(TRUST_LOOK_MS, closing);
     }
     return true;
