@@ -202,7 +202,8 @@ export interface CoreComposer extends AnsweringWithin<"composer"> {
   retry(itemId: ItemId): Promise<void>;
   /** Removes a message that was not sent. */
   cancel(itemId: ItemId): Promise<void>;
-  edit(itemId: ItemId, markdown: string): Promise<void>;
+  /** Fails with kind "EditedSince" where the message has another text than `from` by now. */
+  edit(itemId: ItemId, markdown: string, from?: string): Promise<void>;
   typing(on: boolean): Promise<void>;
   /** The text kept for the box, possibly empty. */
   draft(): Promise<string>;

@@ -365,7 +365,7 @@ test("an edit is saved as typed, closes without a change, and comes back with it
   for (let times = 0; times < 2; times += 1) await page.keyboard.press("Backspace");
   await page.keyboard.type(" now ");
   await page.keyboard.press("Enter");
-  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24 now "]);
+  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24 now ", rows.own.body]);
 
   core.refuses("editMessage", "TooLong");
   await edit();
@@ -404,7 +404,7 @@ test("what is typed before the box of an edit is there goes into it", async () =
   await page.keyboard.type("It is at 25");
   await page.keyboard.press("Enter");
   answer("It is at 24");
-  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 25"]);
+  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 25", rows.own.body]);
   expect((await composer.innerText()).trim()).toBe("");
 
   const again = core.holds("editTextOf");
@@ -416,7 +416,7 @@ test("what is typed before the box of an edit is there goes into it", async () =
   }
   await page.keyboard.press("Enter");
   late.answer("It is at 24");
-  expect(await core.asked("editMessage", 2)).toEqual([KEY, rows.own.itemId, "It is at 25 xnow"]);
+  expect(await core.asked("editMessage", 2)).toEqual([KEY, rows.own.itemId, "It is at 25 xnow", rows.own.body]);
 });
 
 test("whoever turns from an edit that is still to come back to the message box writes there at once", async () => {
@@ -479,7 +479,7 @@ test("an edit waits, as it was typed, for its message to come back into the list
   core.feeds("timeline", [{ kind: "Append", values: [rows.own, rows.last] }]);
   await box.getByText("It is at 24, or 25").click();
   await page.keyboard.press("Enter");
-  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24, or 25"]);
+  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24, or 25", rows.own.body]);
 });
 
 test("an edit that is asked for again goes on with what was typed in it", async () => {
@@ -492,7 +492,7 @@ test("an edit that is asked for again goes on with what was typed in it", async 
   await box.and(page.locator(":focus")).waitFor();
   await page.keyboard.type(" by now");
   await page.keyboard.press("Enter");
-  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24, or 25 by now"]);
+  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24, or 25 by now", rows.own.body]);
 });
 
 test("an edit that its writer turned away from goes on as it was typed, unless they cancelled it", async () => {
@@ -517,6 +517,25 @@ test("an edit that its writer turned away from goes on as it was typed, unless t
   await page.keyboard.press("Escape");
   await openEdit(page, "It is at 24");
   expect(await text()).toBe("It is at 24");
+});
+
+test("an edit whose message was edited elsewhere meanwhile shows both texts, and replaces that only when it is saved again", async () => {
+  const core = account();
+  const page = await open(core);
+  const box = await openEdit(page, "It is at 24");
+  await page.keyboard.type(", or 25");
+  const saving = core.holds("editMessage");
+  const newer = "Down to 19";
+  core.feeds("timeline", [{ kind: "Set", index: 2, value: { ...rows.own, body: newer, rich: [textBlock([newer])] } }]);
+  await page.keyboard.press("Enter");
+  core.answers("editTextOf", newer);
+  (await saving).refuse("EditedSince");
+  await page.getByRole("alert").getByText("You have edited this message on another device meanwhile").waitFor();
+  await rowOf(page, newer).getByText(newer, { exact: true }).waitFor();
+  expect((await box.innerText()).trim()).toBe("It is at 24, or 25");
+  await box.and(page.locator(":focus")).press("Enter");
+  expect(await core.asked("editMessage", 2)).toEqual([KEY, rows.own.itemId, "It is at 24, or 25", newer]);
+  await box.waitFor({ state: "detached" });
 });
 
 test("an edit ends when its message is deleted by somebody else, and its words go on in the message box", async () => {
@@ -585,6 +604,6 @@ test("a message that was not sent says why, and can be tried again, written anew
   await row.getByRole("button", { name: "Edit", exact: true }).click();
   await page.getByRole("textbox", { name: "Edit message" }).fill("A story");
   await page.keyboard.press("Enter");
-  expect(await core.asked("editMessage")).toEqual([KEY, kept.itemId, "A story"]);
+  expect(await core.asked("editMessage")).toEqual([KEY, kept.itemId, "A story", kept.body]);
   expect([core.sent("retrySend"), core.sent("cancelSend")]).toEqual([[[KEY, kept.itemId]], [[KEY, kept.itemId]]]);
 });

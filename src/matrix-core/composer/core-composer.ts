@@ -159,9 +159,11 @@ export class Composer implements CoreComposer {
     this.#parts.cancel({ roomId: this.#parts.view.roomId, transactionId: this.#held(itemId) });
   }
 
-  async edit(itemId: ItemId, markdown: string): Promise<void> {
+  async edit(itemId: ItemId, markdown: string, from?: string): Promise<void> {
     const { timeline, acting, outbox, withEmoji } = this.#parts;
-    const before = documentOfMarkdown(await timeline.editTextOf(itemId));
+    const text = await timeline.editTextOf(itemId);
+    if (text !== (from ?? text)) throw new CoreError({ kind: "EditedSince", message: "another device was faster" });
+    const before = documentOfMarkdown(text);
     const saying = sayingOf(markdown);
     if ("reason" in saying) throw new CoreError({ kind: saying.reason, message: "an edit carries out no command" });
     const words = { ...saying, document: await withEmoji(saying.document, before) };

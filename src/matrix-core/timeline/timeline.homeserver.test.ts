@@ -165,6 +165,8 @@ test("a sent message keeps its row, and what the reader does to messages shows",
   expect(await box.lastEditable()).toBe(itemId);
   await box.edit(itemId, "bye");
   expect(chat.rows().at(-1)).toMatchObject({ itemId, body: "bye", isEdited: true });
+  const fromBefore = box.edit(itemId, "**hello**", "**hello** 🙂");
+  await expect(fromBefore, "as by another device").rejects.toMatchObject({ kind: "EditedSince" });
   const reactions = () => chat.rows().at(-1)?.reactions;
   const added = box.react(itemId, "🎉");
   expect(reactions(), "at once").toMatchObject([{ key: "🎉", reactedByMe: true }]);

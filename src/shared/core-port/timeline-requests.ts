@@ -68,7 +68,11 @@ export const COMPOSER = {
 
 /** Acting on a message of the open timeline. */
 export interface ActingRequests {
-  editMessage(key: TimelineKey, itemId: ItemId, markdown: string): void;
+  /**
+   * `from` is the text that the reader began with. Where the message has another by now, it stays, and the request fails with
+   * kind "EditedSince".
+   */
+  editMessage(key: TimelineKey, itemId: ItemId, markdown: string, from: string): void;
   /** Adds the reader's reaction, or takes it away; answers whether it is there now. */
   react(key: TimelineKey, itemId: ItemId, reaction: string): boolean;
   deleteMessage(key: TimelineKey, itemId: ItemId): void;

@@ -32,6 +32,9 @@ export type EditState =
 /** "Dropped": another edit was started, saved or ended before the answer came. */
 type EditStart = "Started" | "Failed" | "Dropped";
 
+/** The failure of an edit whose message another device has edited meanwhile. */
+export const EDITED_SINCE = "EditedSince";
+
 const NONE: EditState = { kind: "None" };
 
 const rowOf = ({ itemId, ...key }: TimelineKey & { readonly itemId: ItemId }): string =>
@@ -80,8 +83,11 @@ export class EditStore implements ReadableStore<EditState> {
       const row = rowOf({ ...key, itemId });
       const left = this.#left.get(row);
       this.#left.delete(row);
-      // Somebody has edited the message since, on another device.
-      const from = left?.original === text ? left : { text, saveFailed: false, failure: undefined };
+      const isEditedSince = left !== undefined && left.original !== text;
+      const from =
+        left && left.text !== left.original
+          ? { ...left, ...(isEditedSince && { saveFailed: true, failure: EDITED_SINCE }) }
+          : { text, saveFailed: false, failure: undefined };
       const opened = { ...from, original: text, opened: asked, takesFocus: isStillThere() };
       this.#set({ ...opened, kind: "Editing", ...key, itemId });
       return "Started";
@@ -123,15 +129,20 @@ export class EditStore implements ReadableStore<EditState> {
       return left && left.opened > asked ? left : undefined;
     };
     try {
-      await this.#core.editMessage(key, itemId, markdown);
+      await this.#core.editMessage(key, itemId, markdown, edit.original);
       if (!leftSince()) this.#left.delete(row);
       return true;
     } catch (error) {
       logger.warn("an edit could not be saved", { ...key, itemId, error });
       const failed = { saveFailed: true, failure: error instanceof CoreError ? error.kind : undefined };
-      const refused = { ...edit, text: markdown, ...failed, opened: asked, takesFocus: isStillIdle() };
+      // The next save is for whoever has seen what the other device has written.
+      const original = failed.failure === EDITED_SINCE ? await this.#textNow(edit) : edit.original;
+      const refused = { ...edit, text: markdown, original, ...failed, opened: asked, takesFocus: isStillIdle() };
+      const open = this.#state;
       if (asked === this.#asked) this.#set(refused);
-      else this.#left.set(row, { ...refused, ...leftSince(), original: edit.original, ...failed });
+      else this.#left.set(row, { ...refused, ...leftSince(), original, ...failed });
+      // Opened again meanwhile, it began with what was not saved after all.
+      if (open.kind === "Editing" && rowOf(open) === row) this.#set({ ...open, original });
       return false;
     }
   }
@@ -159,6 +170,10 @@ export class EditStore implements ReadableStore<EditState> {
   close(): void {
     this.#unfollow();
     this.#left.clear();
+  }
+
+  async #textNow({ roomId, threadRootId, itemId, original }: EditingState): Promise<string> {
+    return this.#core.editTextOf(timelineKeyOf(roomId, threadRootId), itemId).catch(() => original);
   }
 
   #leave(): void {

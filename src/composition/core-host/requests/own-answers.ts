@@ -60,7 +60,7 @@ export function ownAnswers(account: SessionHolder, holders: Holders): OwnAnswers
       timelines.inBox(account.signedInSession(), key, (box) => box.sendFiles(files, caption, reply)),
     retrySend: async (key, itemId) => (await timelines.composer(key)).retry(itemId),
     cancelSend: async (key, itemId) => (await timelines.composer(key)).cancel(itemId),
-    editMessage: async (key, itemId, markdown) => (await timelines.composer(key)).edit(itemId, markdown),
+    editMessage: async (key, itemId, markdown, from) => (await timelines.composer(key)).edit(itemId, markdown, from),
     setTyping: (key, on) => timelines.setTyping(key, on),
     draft: async (key) => (await timelines.inBox(account.signedInSession(), key, (box) => box.draft())) || undefined,
     keepDraft: (key, markdown) =>

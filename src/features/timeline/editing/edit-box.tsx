@@ -8,7 +8,7 @@ import { EmojiButton } from "../../../common/controls/emoji/emoji-button.tsx";
 import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-picker.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import type { Core } from "../../../common/core/core.ts";
-import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
+import { EDITED_SINCE, type EditingState } from "../../../common/core/timeline/edit-store.ts";
 import { EDIT_BOX_ATTRIBUTE } from "../list/row-geometry.ts";
 import styles from "./edit-box.module.css";
 
@@ -78,7 +78,9 @@ export function EditBox({ edit, core, complete, onSave, onCancel, onGone }: Edit
       </p>
       {saveFailed && (
         <p role="alert" className={styles.problem}>
-          The edit could not be saved. {REMEDIES[failure]}
+          {failure === EDITED_SINCE
+            ? "You have edited this message on another device meanwhile: above is what it says now. Saving replaces that."
+            : `The edit could not be saved. ${REMEDIES[failure] ?? ""}`}
         </p>
       )}
     </div>

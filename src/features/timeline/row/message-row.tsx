@@ -12,7 +12,7 @@ import { PersonName } from "../../../common/controls/people/person-name.tsx";
 import { SenderAvatar } from "../../../common/controls/people/sender-avatar.tsx";
 import { IN_THE_CLEAR, TrustMark } from "../../../common/controls/people/verification-marks.tsx";
 import { gutterTime, headerTime } from "../../../common/controls/time-texts.ts";
-import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
+import { EDITED_SINCE, type EditingState } from "../../../common/core/timeline/edit-store.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { offersAnything } from "../acting/message-offers.ts";
 import { MessageToolbar } from "../acting/message-toolbar.tsx";
@@ -188,18 +188,24 @@ function SenderName({ item, host }: Pick<MessageRowProps, "item" | "host">) {
 function RowText({ item, host, reveals, edit }: MessageRowProps): ReactNode {
   // The card has the question.
   if (item.poll) return null;
-  if (!edit && item.isCut) return <LongText item={item} host={host} reveals={reveals} />;
-  if (!edit)
-    return <MessageText item={item} reveals={reveals} faded={isFaded(item)} onOpenLink={host.actions.openLink} />;
+  const text = item.isCut ? (
+    <LongText item={item} host={host} reveals={reveals} />
+  ) : (
+    <MessageText item={item} reveals={reveals} faded={isFaded(item)} onOpenLink={host.actions.openLink} />
+  );
+  if (!edit) return text;
   const { core, complete, save, cancel, keep } = host.editing;
   return (
-    <EditBox
-      edit={edit}
-      core={core}
-      complete={complete}
-      onSave={(markdown) => save(item, markdown)}
-      onCancel={cancel}
-      onGone={keep}
-    />
+    <>
+      {edit.failure === EDITED_SINCE && text}
+      <EditBox
+        edit={edit}
+        core={core}
+        complete={complete}
+        onSave={(markdown) => save(item, markdown)}
+        onCancel={cancel}
+        onGone={keep}
+      />
+    </>
   );
 }
