@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
 import { room, space } from "../../../testing/records.ts";
+import { LeftTexts } from "../timeline/left-texts.ts";
 import { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { ListFollowing } from "./list-following.ts";
 import { HOME, ROOMS } from "./places.ts";
@@ -20,6 +21,8 @@ vi.stubGlobal("document", { activeElement: null });
 vi.stubGlobal("HTMLElement", class {});
 
 let chosen: ChosenPlaceStore;
+let leftTexts: LeftTexts;
+const following = () => new ListFollowing(pair.core, { chosenPlace: chosen, leftTexts }, () => {});
 beforeEach(async () => {
   const { core, host } = pair;
   const rooms = { roomCount: 1, hasUnread: false, unreadMentions: 0 };
@@ -38,6 +41,7 @@ beforeEach(async () => {
     .starts("spaceTree", { space: garden, rooms: [], joinable: [], categories: [], editable: [] });
   await pair.signIn("@kim:test");
   chosen = new ChosenPlaceStore(core);
+  leftTexts = new LeftTexts(core);
   chosen.subscribe(() => {});
   await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "choir" }));
 });
@@ -49,7 +53,7 @@ test("a room outside the spaces moves with them between Home and a place of thei
   const { core, host } = pair;
   host.answers("roomPlace", inNoSpace);
   const reading = host.holds("setting", "roomsPlacement");
-  const stop = new ListFollowing(core, chosen, () => {}).start();
+  const stop = following().start();
   const placement = await reading;
   await vi.waitFor(() => expect(core.rail.snapshot()).toBeDefined());
   await settled();
@@ -65,10 +69,10 @@ test("a room outside the spaces moves with them between Home and a place of thei
 });
 
 test("a late answer on a room that the lists lack leads nobody away who has opened another, nor after the end", async () => {
-  const { core, host } = pair;
+  const { host } = pair;
   host.keeps("roomsPlacement", "Server");
   const [first, second] = [host.holds("roomPlace"), host.holds("roomPlace")];
-  const stop = new ListFollowing(core, chosen, () => {}).start();
+  const stop = following().start();
   const late = await first;
   chosen.chooseRoom("bo");
   late.answer(inNoSpace);
@@ -89,22 +93,26 @@ const tree = (...names: readonly string[]) => ({
   rooms: names.map((roomId) => room(roomId, { roomId })),
 });
 
-test("whoever has a channel open that another program upgrades goes on in the new one", async () => {
+test("whoever has a channel open that another program upgrades goes on in the new one, and with their words", async () => {
   const { core, host } = pair;
   host.keeps("roomsPlacement", "Server").starts("spaceTree", tree("seeds", "tools"));
-  const stop = new ListFollowing(core, chosen, () => {}).start();
+  const stop = following().start();
   chosen.chooseRoomIn(GARDEN, "seeds");
   await vi.waitFor(() => expect(core.spaceTree(garden.spaceId).snapshot()).toBeDefined());
   host.answers("roomPlace", { isDirect: false, goesOnIn: "new seeds" });
+  const leave = leftTexts.follow({ roomId: "seeds" }, () => ({ text: "half a sen", draft: "half" }));
   host.feeds("spaceTree", tree("tools", "new seeds"), garden.spaceId);
   await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: GARDEN, roomId: "new seeds" }));
+  leave();
+  const left = ["seeds", "new seeds"].map((roomId) => leftTexts.take({ roomId }).text);
+  expect(left).toEqual(["", "half a sen"]);
   stop();
 });
 
 test("a space's first channel opens once its list has come, and a channel that comes back to an empty one", async () => {
   const { core, host } = pair;
   host.keeps("roomsPlacement", "Server");
-  const stop = new ListFollowing(core, chosen, () => {}).start();
+  const stop = following().start();
   chosen.choosePlace(GARDEN);
   expect(chosen.snapshot()).toEqual({ place: GARDEN });
   await vi.waitFor(() => expect(core.spaceTree(garden.spaceId).snapshot()).toBeDefined());

@@ -1,8 +1,10 @@
 import type { Removal } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
+import type { PageStores } from "../page-stores.ts";
 import type { ReadableStore, Remover } from "../readable-store.ts";
 import { hasWordsInHand, writingsSoFar } from "../reader-input.ts";
+import type { LeftTexts } from "../timeline/left-texts.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { type ChosenPlace, isMissing } from "./open-room.ts";
 import { HOME, placeOfListing } from "./places.ts";
@@ -17,6 +19,7 @@ const logger = new Logger("common/core/places/list-following");
 export class ListFollowing {
   readonly #core: Core;
   readonly #chosenPlace: ChosenPlaceStore;
+  readonly #leftTexts: LeftTexts;
   readonly #onRemoval: (removal: Removal) => void;
   readonly #followed = new Map<ReadableStore<unknown>, Remover>();
   #chosen: ChosenPlace | undefined;
@@ -27,9 +30,14 @@ export class ListFollowing {
   /** The choice whose whereabouts the core is being asked for. */
   #asked: ChosenPlace | undefined;
 
-  constructor(core: Core, chosenPlace: ChosenPlaceStore, onRemoval: (removal: Removal) => void) {
+  constructor(
+    core: Core,
+    { chosenPlace, leftTexts }: Pick<PageStores, "chosenPlace" | "leftTexts">,
+    onRemoval: (removal: Removal) => void,
+  ) {
     this.#core = core;
     this.#chosenPlace = chosenPlace;
+    this.#leftTexts = leftTexts;
     this.#onRemoval = onRemoval;
   }
 
@@ -87,8 +95,9 @@ export class ListFollowing {
       const isSought = this.#isSought;
       // Other words may be a draft that stood in the box before the reader came.
       const isWriting = hasWordsInHand() && (isSought || writingsSoFar() > this.#writings);
-      if (listing?.goesOnIn !== undefined && !isWriting) {
-        return this.#chosenPlace.chooseRoomIn(place, listing.goesOnIn);
+      const next = listing?.goesOnIn;
+      if (roomId !== undefined && next !== undefined && (this.#leftTexts.handOn(roomId, next) || !isWriting)) {
+        return this.#chosenPlace.chooseRoomIn(place, next);
       }
       const room = listing && placeOfListing(listing, this.#core.setting("roomsPlacement").snapshot());
       this.#chosenPlace.decideAgain({ room, place: shownIn, isSought, isWriting });

@@ -1,6 +1,7 @@
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { withoutSent } from "../../../shared/markup/rest-behind.ts";
-import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
+import { type TimelineKey, timelineKeyOf, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import { followUser } from "../signed-in-user.ts";
 
@@ -18,7 +19,7 @@ const NOTHING: LeftText = { text: "", draft: "" };
 /** A box that stands in the page. */
 interface StandingBox {
   readonly key: TimelineKey;
-  readonly left: () => LeftText;
+  left: () => LeftText;
 }
 
 /**
@@ -43,8 +44,19 @@ export class LeftTexts {
     this.#standing.add(box);
     return () => {
       this.#standing.delete(box);
-      this.keep(key, left());
+      this.keep(key, box.left());
     };
+  }
+
+  /** Hands the words in a room's box on to that of another room, which opens in its place; gives whether there were any. */
+  handOn(from: RoomId, to: RoomId): boolean {
+    const own = timelineKeyText(timelineKeyOf(from));
+    const box = [...this.#standing].find(({ key }) => timelineKeyText(key) === own);
+    const { text, draft } = box?.left() ?? NOTHING;
+    if (!box || text === "") return false;
+    this.add(timelineKeyOf(to), text);
+    box.left = () => ({ text: "", draft });
+    return true;
   }
 
   keep(key: TimelineKey, { text, draft }: LeftText): void {
