@@ -265,6 +265,19 @@ test("what the homeserver refuses for good says why and can be mended, and the r
   expect(again.texts()).toHaveLength(3);
 });
 
+test("whatever could be sent can be edited, and an edit that is too long says so", async () => {
+  const [kim] = await pair();
+  const chat = await (await reader(kim)).follow(await kim.createRoom());
+  const box = chat.timeline.composer();
+  const long = "**word** ".repeat(1900);
+  await box.send(long);
+  await chat.reach((rows) => rows.some((row) => row.kind === "Message" && !row.isLocalEcho));
+  const { itemId = "" } = chat.rows().at(-1) ?? {};
+  await box.edit(itemId, `${long}end`);
+  await expect(box.edit(itemId, "x".repeat(70_000))).rejects.toMatchObject({ kind: "TooLong" });
+  expect(await chat.timeline.editTextOf(itemId)).toBe(`${long}end`);
+});
+
 test("threads hang on their root and are read apart from the room", async () => {
   const [kim, ada] = await pair();
   const room = await ada.createRoom({ open: true });
