@@ -7,6 +7,7 @@ import { Logger } from "../../shared/log.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import type { AppParts } from "../app/app-operations.ts";
+import { sayingOf } from "../composer/commands.ts";
 import { completionsOf } from "../composer/completions.ts";
 import { Composer } from "../composer/core-composer.ts";
 import { Drafts, SessionDrafts } from "../composer/drafts.ts";
@@ -23,7 +24,7 @@ import { inviteLink, roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { ItemIds } from "../sending/item-ids.ts";
 import { Outbox } from "../sending/outbox.ts";
-import { type MessagePlace, textContent } from "../sending/outgoing-content.ts";
+import { type MessagePlace, type Saying, textContent } from "../sending/outgoing-content.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Acting } from "../timeline/acting.ts";
 import { cancelling } from "../timeline/cancelled.ts";
@@ -94,17 +95,17 @@ export function startMessages(options: MessagesOptions) {
     return withEmoticons(document, (text) => emoji.ofEmoticon(text, tone), before);
   };
 
-  /** Replies to notifications and words on a person's card are typed into plain fields. */
+  /** Words on a person's card are typed into a plain field. */
   const typedPlainly = (text: string): EditorDocument => documentOfMarkdown(text, "Elsewhere");
 
-  const sendToRoom = async (roomId: string, document: EditorDocument, place: MessagePlace = {}): Promise<void> => {
-    const content = textContent({ document: await withEmoji(document) }, place);
+  const sendToRoom = async (roomId: string, saying: Saying, place: MessagePlace = {}): Promise<void> => {
+    const content = textContent({ ...saying, document: await withEmoji(saying.document) }, place);
     if (content) outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content });
   };
 
   const sendToPerson = async (person: string, document: EditorDocument): Promise<string> => {
     const roomId = await openDirectMessage(person);
-    await sendToRoom(roomId, document);
+    await sendToRoom(roomId, { document });
     return roomId;
   };
 
@@ -184,13 +185,16 @@ export function startMessages(options: MessagesOptions) {
       sendToPerson: (person: string, text: string): Promise<string> => sendToPerson(person, typedPlainly(text)),
       async sendRoomLink(groupId: string, roomId: string): Promise<void> {
         await letIn(groupId, roomId);
-        await sendToRoom(groupId, typedPlainly(inviteLink(rooms, roomId, serverName).address));
+        await sendToRoom(groupId, { document: typedPlainly(inviteLink(rooms, roomId, serverName).address) });
       },
 
       async replyToAlert(roomId: string, eventId: string, text: string): Promise<void> {
         const stored = events.byId(eventId);
         const rootId = stored && threadRootOf(stored);
-        await sendToRoom(roomId, typedPlainly(text), {
+        const saying = sayingOf(text, "Elsewhere");
+        if ("reason" in saying)
+          throw new CoreError({ kind: "NotAllowed", message: "commands only work in the message box" });
+        await sendToRoom(roomId, saying, {
           answers: eventId,
           alerts: stored?.event.sender,
           thread: rootId === undefined ? undefined : { rootId, latestId: eventId },

@@ -2,7 +2,7 @@ import type { CommandRefusal } from "../../shared/core-port/composing.ts";
 import { folded, foldedPlaces } from "../../shared/folded.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { PillLinks } from "../../shared/markup/pill-link.ts";
-import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import { documentOfMarkdown, type TextSource } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
 import {
   type ComposerCommand,
@@ -23,24 +23,24 @@ export function commandOf(markdown: string): { readonly command: ComposerCommand
 }
 
 /** What a command makes of the text after it; nothing where it needs one. */
-export function shapedBy(command: ShapingCommand, rest: string): Saying | undefined {
+export function shapedBy(command: ShapingCommand, rest: string, source?: TextSource): Saying | undefined {
   const action = SLASH_COMMANDS[command];
   if (action.does === "SendWithGesture")
-    return { document: documentOfMarkdown(`${rest} ${action.gesture}`.trimStart()) };
+    return { document: documentOfMarkdown(`${rest} ${action.gesture}`.trimStart(), source) };
   if (rest.trim() === "") return undefined;
-  const document = documentOfMarkdown(rest);
+  const document = documentOfMarkdown(rest, source);
   return action.does === "SendHidden" ? { document: marked(document, "spoiler") } : { document, isAction: true };
 }
 
 /**
- * What a text says that can only be said in its place, as a file's caption or an edit. A command that does something else
+ * What a text says that can only be said in its place, as a file's caption, an edit or the answer to an alert. A command that does something else
  * is neither carried out nor said there: what follows it may be meant for one person.
  */
-export function sayingOf(markdown: string): Saying | UnsaidCommand {
+export function sayingOf(markdown: string, source?: TextSource): Saying | UnsaidCommand {
   const { command, rest } = commandOf(markdown) ?? { rest: markdown };
-  if (!command) return { document: documentOfMarkdown(markdown) };
+  if (!command) return { document: documentOfMarkdown(markdown, source) };
   if (!isShaping(command)) return { command, reason: "DoesMore" };
-  return shapedBy(command, rest) ?? { command, reason: "NeedsText" };
+  return shapedBy(command, rest, source) ?? { command, reason: "NeedsText" };
 }
 
 interface UnsaidCommand {

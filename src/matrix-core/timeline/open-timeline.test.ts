@@ -712,6 +712,8 @@ test("an answer to an alert is taken without a network too, as it was typed", as
   const asked = said("coming?");
   room.take({ event: asked });
   await room.replyToAlert(room.roomId, asked.event_id, "at 5 * 3 * 2");
+  const forOne = room.replyToAlert(room.roomId, asked.event_id, "/msg @kim:test I quit");
+  await expect(forOne).rejects.toThrow("commands only work in the message box");
   const rows = await (await room.open()).reach((found) => found.length > 0);
   expect(rows.at(-1)).toMatchObject({ body: "at 5 * 3 * 2", replyEventId: asked.event_id, sendState: "Sending" });
 });

@@ -43,7 +43,7 @@ interface Opening {
  * and its backslashes stand for themselves. So it is with what was typed where no format shows, but that spoilers cover what
  * they would cover in the editor.
  */
-type Source = "Writer" | "Elsewhere" | "Typed";
+export type TextSource = "Writer" | "Elsewhere" | "Typed";
 
 /** A piece and how many characters of the line it takes. */
 interface Found {
@@ -55,7 +55,7 @@ interface Found {
  * Reads a text in the message dialect. Every text is one: what forms no syntax stays as it was written. The time grows
  * with the text's length and not faster, whatever it holds.
  */
-export function documentOfMarkdown(text: string, source: Source = "Writer"): EditorDocument {
+export function documentOfMarkdown(text: string, source: TextSource = "Writer"): EditorDocument {
   // Half an emoji, as a program leaves it that cuts texts, is in no message that a homeserver takes or anybody can decrypt.
   const lines = text.toWellFormed().replace(/\r\n?/g, "\n").split("\n");
   const lastFences = new Map(lines.map((line, at) => [line, at] as const).filter(([line]) => /^`{3,}$/.test(line)));
@@ -109,7 +109,7 @@ function codeBlockAt(
 const CODE: readonly Mark[] = ["code"];
 
 /** Reads one line, which holds no line breaks. */
-function lineOfMarkdown(text: string, source: Source): Line {
+function lineOfMarkdown(text: string, source: TextSource): Line {
   const nodes: InlineNode[] = [];
   const active: Mark[] = [];
   let marks = orderedMarks(active);
@@ -141,7 +141,7 @@ function lineOfMarkdown(text: string, source: Source): Line {
 }
 
 /** The line's pieces in order: code spans, pills, markers, and the texts between them. */
-function scannedLine(line: string, source: Source): readonly Scanned[] {
+function scannedLine(line: string, source: TextSource): readonly Scanned[] {
   const syntaxAt = syntaxOf(line, source);
   const pieces: Scanned[] = [];
   let text = "";
@@ -178,7 +178,7 @@ const COMMAND =
   /^\s*\$ [a-z]|(?:^|[|;&#])\s*(?:sudo|ls|rm|cp|mv|ln|du|rg|[efz]?grep|sed|echo|chmod|chown|scp|rsync|find [.~/]\S*)\s/;
 
 /** Tells the syntax at a position of the line; to be asked in rising order. */
-function syntaxOf(line: string, source: Source): (position: number) => Found | undefined {
+function syntaxOf(line: string, source: TextSource): (position: number) => Found | undefined {
   if (source === "Elsewhere" && COMMAND.test(line)) return () => undefined;
   const links = new PillLinks(line);
   const codeSpanAt = codeSpansOf(line);
