@@ -256,6 +256,20 @@ test("the quick reactions keep their places under the pointer when they are rank
   expect(await quick("sulking").allTextContents()).toEqual(["😂", "👍", "❤️"]);
 });
 
+test("what is typed before the reaction has been found goes on in the message box", async () => {
+  const core = account();
+  const searching = core.holds("searchEmoji");
+  const page = await open(core);
+  await rowOf(page, "Good night").hover();
+  await rowOf(page, "Good night").getByRole("button", { name: "Add Reaction" }).click();
+  await page.getByRole("combobox").fill("moon");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("sleep well");
+  (await searching).answer([{ emoji: "🌙", name: "moon" }]);
+  expect((await core.asked("react")).at(-1)).toBe("🌙");
+  await expect.poll(() => page.getByRole("textbox", { name: "Message #seedlings" }).innerText()).toBe("sleep well");
+});
+
 test("Add Reaction pressed by keyboard opens its picker beside the button", async () => {
   const page = await open(account());
   await rowOf(page, "Good night").hover();

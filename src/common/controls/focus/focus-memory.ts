@@ -6,12 +6,11 @@ let pressed: readonly EventTarget[] = [];
 
 /** For the window's every key and press of the pointer, before it moves the focus. */
 export function notePress(event: Event): void {
-  const { type, target } = event;
   const { activeElement } = document;
   const isWriting = activeElement instanceof HTMLElement && activeElement.isContentEditable;
-  written = type === "pointerdown" && isWriting ? activeElement : undefined;
-  if (type !== "pointerdown" || !(target instanceof Element)) return;
-  if (!target.closest("[data-floating-card], [role=dialog]")) pressed = event.composedPath();
+  written = event.type === "pointerdown" && isWriting ? activeElement : undefined;
+  if (event.type !== "pointerdown" || !(event.target instanceof Element)) return;
+  if (!event.target.closest("[data-floating-card], [role=dialog]")) pressed = event.composedPath();
 }
 
 /**

@@ -77,7 +77,11 @@ function pressAgain(press: KeyboardEvent): void {
   else if (press.key === "Backspace") document.execCommand("delete");
   else if (press.key === "Delete") document.execCommand("forwardDelete");
   else if (press.key === "Enter" && target instanceof HTMLInputElement) target.form?.requestSubmit();
-  else if (press.key.length === 1) document.execCommand("insertText", false, press.key);
+  else if (press.key.length === 1) {
+    // The message box takes the focus for a letter that nothing else has a use for.
+    target.dispatchEvent(new KeyboardEvent("keypress", press));
+    document.execCommand("insertText", false, press.key);
+  }
 }
 
 function pasteAgain(clipboardData: DataTransfer): void {
