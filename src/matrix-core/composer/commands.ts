@@ -1,6 +1,6 @@
 import type { CommandRefusal } from "../../shared/core-port/composing.ts";
 import { folded, foldedPlaces } from "../../shared/folded.ts";
-import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { type EditorDocument, PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { PillLinks } from "../../shared/markup/pill-link.ts";
 import { documentOfMarkdown, type TextSource } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
@@ -22,25 +22,30 @@ export function commandOf(markdown: string): { readonly command: ComposerCommand
   return command && { command, rest: rest ?? "" };
 }
 
-/** What a command makes of the text after it; nothing where it needs one. */
-export function shapedBy(command: ShapingCommand, rest: string, source?: TextSource): Saying | undefined {
+/** What a command makes of the text after it. */
+export function shapedBy(command: ShapingCommand, rest: string, source?: TextSource): Saying | "NeedsText" {
   const action = SLASH_COMMANDS[command];
-  if (action.does === "SendWithGesture")
-    return { document: documentOfMarkdown(`${rest} ${action.gesture}`.trimStart(), source) };
-  if (rest.trim() === "") return undefined;
-  const document = documentOfMarkdown(rest, source);
-  return action.does === "SendHidden" ? { document: marked(document, "spoiler") } : { document, isAction: true };
+  const read = (text: string): EditorDocument => documentOfMarkdown(text, source);
+  if (action.does === "SendWithGesture") return { document: read(`${rest} ${action.gesture}`.trimStart()) };
+  if (rest.trim() === "") return "NeedsText";
+  switch (action.does) {
+    case "SendAsAction":
+      return { document: read(rest), isAction: true };
+    case "SendHidden":
+      return { document: marked(read(rest), "spoiler") };
+  }
 }
 
 /**
- * What a text says that can only be said in its place, as a file's caption, an edit or the answer to an alert. A command that does something else
- * is neither carried out nor said there: what follows it may be meant for one person.
+ * What a text says that can only be said in its place: a file's caption, an edit, the answer to an alert. A command that
+ * does something else is neither carried out nor said there: what follows it may be meant for one person.
  */
 export function sayingOf(markdown: string, source?: TextSource): Saying | UnsaidCommand {
   const { command, rest } = commandOf(markdown) ?? { rest: markdown };
   if (!command) return { document: documentOfMarkdown(markdown, source) };
   if (!isShaping(command)) return { command, reason: "DoesMore" };
-  return shapedBy(command, rest, source) ?? { command, reason: "NeedsText" };
+  const saying = shapedBy(command, rest, source);
+  return saying === "NeedsText" ? { command, reason: saying } : saying;
 }
 
 interface UnsaidCommand {

@@ -241,7 +241,7 @@ export class Composer implements CoreComposer {
     if (command === "Msg") return this.#message(rest, refused);
     if (!this.#parts.view.maySend) return refused({ reason: "NotAllowed" });
     const saying = shapedBy(command, rest);
-    return saying ? this.#sendText(saying, markdown, reply) : refused({ reason: "NeedsText" });
+    return saying === "NeedsText" ? refused({ reason: saying }) : this.#sendText(saying, markdown, reply);
   }
 
   async #moderate(
