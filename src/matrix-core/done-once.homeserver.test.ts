@@ -607,8 +607,6 @@ const FAULTS: Readonly<Record<Run[1], readonly string[]>> = {
     "a room's topic",
     "a room's picture",
     "an invitation accepted",
-    "an invitation declined",
-    "an invitation to a space declined",
   ],
   "the phone decides otherwise": [
     "a first word to somebody",

@@ -121,7 +121,7 @@ export function membershipOperations(
       if (invitation) await joinSpaceOf(roomId, invitation.sender);
     },
 
-    declineInvitation: leave,
+    declineInvitation: leaveRoom,
     leaveRoom,
     leaveSpace,
   };

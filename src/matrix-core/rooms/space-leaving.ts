@@ -2,12 +2,12 @@ import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { Arrivals } from "./arrivals.ts";
 import { LEFT_WITH_SPACES } from "./channel-joins.ts";
-import { notedErrands, openErrands } from "./errands.ts";
+import { type Errand, notedErrands, openErrands } from "./errands.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -17,6 +17,7 @@ const log = new Logger("matrix-core/rooms/space-leaving");
 
 const LEFT_AT_ONCE = 5;
 const LEAVINGS = "leavings";
+const LISTED_WITH_SPACE = 200;
 
 /** A space that the reader leaves, with the rooms that go with it. A large one takes a slow homeserver minutes. */
 interface Leaving {
@@ -48,14 +49,37 @@ export function spaceLeaving(
     return isReturn && joins !== undefined && !joins.includes(event_id);
   };
 
+  /**
+   * The rooms of a space to which its inviter has invited the reader too: they answer once. Of a space that they are not in,
+   * only the homeserver knows what it lists, and tells them no more once they have declined.
+   */
+  const invitedWith = async (
+    spaceId: string,
+    { homeserver }: Pick<Errand, "homeserver">,
+  ): Promise<readonly string[]> => {
+    if (rooms.room(spaceId)?.membership !== "invite") return [];
+    const inviter = ownEvent(spaceId)?.sender;
+    const others = [...book.entries.values()]
+      .filter(({ membership }) => membership === "invite")
+      .map(({ summary }) => summary.roomId)
+      .filter((roomId) => roomId !== spaceId && ownEvent(roomId)?.sender === inviter);
+    if (others.length === 0) return [];
+    const told = await homeserver
+      .hierarchy(spaceId, { limit: LISTED_WITH_SPACE })
+      .catch(whereRefusedForGood(() => ({ rooms: [] })));
+    const listed = new Set(told.rooms.flatMap((room) => room.children_state.map((child) => child.state_key)));
+    return others.filter((roomId) => listed.has(roomId));
+  };
+
   /** The rooms first, then the space. What can't be left stays on its own, and holds up nothing. */
   const leavings = openErrands(context, LEAVINGS, async (leaving: Leaving, errand) => {
-    const { spaceId, roomIds } = leaving;
+    const { spaceId } = leaving;
     // Whoever was told of a failure is still in all of it, and whoever has come back stays.
-    if (errand.isLeft || [spaceId, ...roomIds].some((roomId) => isBackIn(leaving, roomId))) return;
+    if (errand.isLeft || [spaceId, ...leaving.roomIds].some((roomId) => isBackIn(leaving, roomId))) return;
     rooms.keep(LEFT_WITH_SPACES, [
-      ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...roomIds]),
+      ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...leaving.roomIds]),
     ]);
+    const roomIds = [...leaving.roomIds, ...(await invitedWith(spaceId, errand))];
     const someAtOnce = atOnce(LEFT_AT_ONCE);
     const leaveOne = async (roomId: string): Promise<void> => {
       errand.end.throwIfAborted();
@@ -104,7 +128,7 @@ export function spaceLeaving(
         parts.map((room) => room.summary.roomId).filter((id) => !kept.has(id)),
       );
     },
-    /** It is left as a space without channels is. */
+    /** It is left as a space without channels is, and an invitation is declined so. */
     leaveRoom: (roomId) => leaveFrom(roomId, []),
   };
 }
