@@ -330,6 +330,7 @@ test("whoever is put out of a room is told by whom, and whoever has left it noth
   await kim.leave(choir ?? "");
   await until(reader.list("roomsByName").names, (names) => names.length === 0);
   expect(await reader.removal(club ?? "")).toEqual({ by: "Ada", roomName: "Club" });
+  expect(await reader.removal(club ?? ""), "told before").toBeUndefined();
   expect(await reader.removal(choir ?? "")).toBeUndefined();
 });
 

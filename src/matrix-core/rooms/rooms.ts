@@ -49,6 +49,9 @@ const log = new Logger("matrix-core/rooms/rooms");
 
 const REPORT_ACCOUNT = "TALVERO_REPORT_ACCOUNT";
 const PLACE_LIMIT_MS = 3000;
+/** A place may lead its reader to the same room again, after a restart too. */
+const TOLD_REMOVALS = "rooms/told-removals";
+const REMOVALS_KEPT = 100;
 
 /** The reader's rooms, conversations, spaces and invitations: their lists and what the lists' rows and menus do. */
 export function startRooms(
@@ -133,6 +136,9 @@ export function startRooms(
       const room = rooms.room(roomId);
       const own = room && rooms.member(room.number, userId)?.event;
       if (!own || !["leave", "ban"].includes(room.membership) || own.sender === userId) return undefined;
+      const told = rooms.kept<readonly string[]>(TOLD_REMOVALS) ?? [];
+      if (told.includes(own.event_id)) return undefined;
+      rooms.keep(TOLD_REMOVALS, [...told, own.event_id].slice(-REMOVALS_KEPT));
       const { displayName: by } = personOf(room.number, own.sender, rooms);
       return present({ by, roomName: givenName(rooms.state(room.number, "m.room.name")?.content.name) });
     },

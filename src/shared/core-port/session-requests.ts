@@ -25,7 +25,7 @@ export interface WorkspaceRequests {
   roomPlace(roomId: RoomId): RoomListing | undefined;
   /** The space on the rail that shows a joined space: itself, or the one whose category it is. */
   spacePlace(spaceId: SpaceId): SpaceId | undefined;
-  /** Nothing where the reader has left the room or space by themselves. */
+  /** Tells of each removal once. Nothing where the reader has left the room or space by themselves. */
   removal(roomId: RoomId | SpaceId): Removal | undefined;
   /** The people whose presence is followed for the scope, in place of those named before. */
   watchPresence(scope: PresenceScope, userIds: readonly UserId[]): void;
