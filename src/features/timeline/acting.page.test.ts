@@ -544,7 +544,7 @@ test("an edit whose message was edited elsewhere meanwhile shows both texts, and
   await page.keyboard.press("Enter");
   core.answers("editTextOf", newer);
   (await saving).refuse("EditedSince");
-  await page.getByRole("alert").getByText("You have edited this message on another device meanwhile").waitFor();
+  await page.getByRole("alert").getByText("You edited this on another device meanwhile").waitFor();
   await rowOf(page, newer).getByText(newer, { exact: true }).waitFor();
   expect((await box.innerText()).trim()).toBe("It is at 24, or 25");
   await box.and(page.locator(":focus")).press("Enter");

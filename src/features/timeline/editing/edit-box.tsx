@@ -79,7 +79,7 @@ export function EditBox({ edit, core, complete, onSave, onCancel, onGone }: Edit
       {saveFailed && (
         <p role="alert" className={styles.problem}>
           {failure === EDITED_SINCE
-            ? "You have edited this message on another device meanwhile: above is what it says now. Saving replaces that."
+            ? "You edited this on another device meanwhile, as shown above. Saving replaces that."
             : `The edit could not be saved. ${REMEDIES[failure] ?? ""}`}
         </p>
       )}
