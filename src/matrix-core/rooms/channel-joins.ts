@@ -3,12 +3,15 @@ import { backgroundWork } from "../background-work.ts";
 import type { Follower } from "../interface.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { askAgain } from "../session/wait-after.ts";
 import type { RoomBook } from "./room-book.ts";
 import { isJoinedSpace, type RoomEntry } from "./room-entry.ts";
 import type { SpaceDirectory } from "./space-tree.ts";
 
 const log = new Logger("matrix-core/rooms/channel-joins");
 
+/** What fails for longer is joined by a later run. */
+const TRIES = 3;
 const KEPT = "rooms/joined-for-spaces";
 /** Channels that the reader left only as they left their space. Whoever comes back to it finds them again. */
 export const LEFT_WITH_SPACES = "rooms/left-with-spaces";
@@ -101,7 +104,10 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
         const signal = AbortSignal.any([end.signal, own.signal]);
         try {
           if ((isNext(roomId) || (await isOwn(spaceId, roomId, via))) && !(await wasOut(roomId)))
-            await homeserver.background.joinRoom(roomId, via, signal);
+            await askAgain(() => homeserver.background.joinRoom(roomId, via, signal), {
+              tries: TRIES,
+              closing: signal,
+            });
         } catch (error) {
           log.debug("a channel of a space could not be joined", { roomId, error });
           if (own.signal.aborted) {

@@ -284,7 +284,7 @@ test("a space's own channels are joined by themselves, and nothing that its read
 });
 
 test.each([
-  ["fails at first to describe it", "rooms"],
+  ["fails at first to describe it and to let them in", "rooms"],
   ["describes no spaces", "joinable"],
 ] as const)("a newcomer finds a space's channels though the homeserver %s", async (fault, place) => {
   const proxy = await openHomeserverProxy(inject("homeserver"));
@@ -297,7 +297,12 @@ test.each([
   const space = await owner.createSpace("Club", "");
   const general = await owner.createChannel(space, "general", "SpaceMembers");
   const asked = () => proxy.requests.filter((request) => request.endsWith("/hierarchy")).length;
+  let joins = 0;
   proxy.intercept((_method, path) => {
+    if (path.endsWith(`/join/${encodeURIComponent(general)}`)) {
+      joins += 1;
+      return joins === 1 ? { status: 502, body: "<html>" } : undefined;
+    }
     if (!path.endsWith("/hierarchy")) return undefined;
     if (fault === "describes no spaces") return { status: 404, body: { errcode: "M_UNRECOGNIZED" } };
     return asked() < 3 ? { status: 504, body: "<html>" } : undefined;
