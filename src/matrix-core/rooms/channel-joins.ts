@@ -49,11 +49,11 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
   };
 
   /**
-   * Whether a channel goes on here that the reader is in. Whoever has led it here may have opened the new room to anybody, or
-   * have invited its members.
+   * Whether a channel that the reader is in goes on here, and they are invited. Into one that is open to anybody they are not
+   * put: it may be that of others, to which somebody leads all their members.
    */
-  const isNext = (roomId: string): boolean =>
-    membershipsOf(book).successors.has(roomId) && directory.joinable.has(roomId);
+  const isInvitedOn = (roomId: string): boolean =>
+    membershipsOf(book).successors.has(roomId) && book.entries.get(roomId)?.membership === "invite";
 
   /** Whether a channel opens to the members of the space that lists it, or of the one round that, and not of another. */
   const isOwn = async (spaceId: string, roomId: string, via: readonly string[]): Promise<boolean> => {
@@ -103,7 +103,7 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
         joining = { roomId, end: own };
         const signal = AbortSignal.any([end.signal, own.signal]);
         try {
-          if ((isNext(roomId) || (await isOwn(spaceId, roomId, via))) && !(await wasOut(roomId)))
+          if ((isInvitedOn(roomId) || (await isOwn(spaceId, roomId, via))) && !(await wasOut(roomId)))
             await askAgain(() => homeserver.background.joinRoom(roomId, via, signal), {
               tries: TRIES,
               closing: signal,

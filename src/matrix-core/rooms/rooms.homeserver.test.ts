@@ -267,20 +267,28 @@ test("a space's own channels are joined by themselves, and nothing that its read
   // Where a channel goes on in another room, a space lists that one in its place, and need not recommend it.
   await reader.joinSpaceRoom(open, ["talvero.test"]);
   await until(joined, (names) => names.includes("public"));
-  const before = joined().length;
-  for (const channel of [own, open]) {
-    const { replacement_room: next } = await ada.call<{ replacement_room: string }>(
-      "POST",
-      `/rooms/${encodeURIComponent(channel)}/upgrade`,
-      { new_version: "10" },
-    );
+  const count = joined().length;
+  const upgrade = async (channel: string): Promise<string> => {
+    const path = `/rooms/${encodeURIComponent(channel)}/upgrade`;
+    const { replacement_room: next } = await ada.call<{ replacement_room: string }>("POST", path, {
+      new_version: "10",
+    });
     await ada.putState(club, "m.space.child", next, { via: ["talvero.test"] });
     await ada.putState(club, "m.space.child", channel, {});
-    await until(tree, (now) => {
-      expect(now?.rooms).toHaveLength(before);
-      return now?.rooms.some(({ roomId }) => roomId === next) ?? false;
+    return next;
+  };
+  const untilIn = (roomId: string) =>
+    until(tree, (now) => {
+      expect(now?.rooms).toHaveLength(count);
+      return now?.rooms.some((room) => room.roomId === roomId) ?? false;
     });
-  }
+  await untilIn(await upgrade(own));
+  // Into a room that is open to anybody nobody is put.
+  const next = await upgrade(open);
+  await until(tree, (now) => now?.joinable.some(({ roomId }) => roomId === next) ?? false);
+  await untilIn(open);
+  await reader.joinNewRoom(open);
+  await untilIn(next);
 });
 
 test.each([

@@ -98,12 +98,13 @@ function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): Spa
   if (entry?.membership !== "join" || !entry.summary.isSpace) return undefined;
   const mapped = book.spaceOf(spaceId) ?? { ...nodeOf(entry), categories: [] };
   const joinableOf = (children: readonly SpaceChild[]): JoinableRoom[] => {
-    // A channel that goes on in a new room stands there once, and leads there.
     const successors = new Set(listedRooms(book, children).map((room) => room.successor));
     return children.flatMap(({ roomId, via }) => {
       const displayName = directory.joinable.get(roomId);
-      const isShown = successors.has(roomId) || book.entries.get(roomId)?.membership === "join";
-      return displayName === undefined || isShown ? [] : [{ roomId, displayName, via }];
+      // The reader is about to be in it, where its old room stands until then.
+      const isNext = successors.has(roomId) && directory.forMembers.has(roomId);
+      const isIn = book.entries.get(roomId)?.membership === "join";
+      return displayName === undefined || isNext || isIn ? [] : [{ roomId, displayName, via }];
     });
   };
   const categories = mapped.categories.map(
