@@ -719,11 +719,13 @@ test("a room that has moved on leads to the new one, by joining it, once that is
   await link.click();
   await page.getByText("You need an invitation to the new room, or you were banned from it.").waitFor();
   const joining = core.holds("joinNewRoom");
+  await page.getByRole("textbox", { name: "Message #seedlings" }).fill("Who sings?");
   await link.click();
   await page.getByText("(joining…)").waitFor();
   (await joining).answer(rooms.choir.roomId);
   await page.getByRole("heading", { level: 1, name: rooms.choir.displayName }).waitFor();
   expect(core.sent("joinNewRoom").at(-1)).toEqual([rooms.seedlings.roomId]);
+  await expect.poll(() => page.getByRole("textbox", { name: /^Message/ }).innerText()).toBe("Who sings?");
 });
 
 test("several messages are copied line by line, without times and with the blank lines that they have", async () => {

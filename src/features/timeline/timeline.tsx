@@ -71,8 +71,10 @@ export function Timeline(props: TimelineProps) {
   const rights = useRoomCapabilities(core, roomId);
   const offering = useRoomOffering(core, roomId, kind, rights);
   const look = useMessageLook(core, rights);
-  const { verification } = reading;
-  const exits = useTimelineExits(roomId, { core, verification, opener, openThread, toComposer, followLink });
+  const { verification, leftTexts } = reading;
+  const exits = useTimelineExits(roomId, {
+    ...{ core, verification, leftTexts, opener, openThread, toComposer, followLink },
+  });
 
   // Before the page is painted: what a room was left with is there at once.
   useLayoutEffect(() => {

@@ -5,6 +5,7 @@ import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { VerificationStore } from "../../common/core/encryption/verification-store.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
+import type { LeftTexts } from "../../common/core/timeline/left-texts.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import { Logger } from "../../shared/log.ts";
@@ -33,6 +34,7 @@ export interface TimelineExits {
 interface ExitInputs {
   readonly core: Pick<Core, "joinNewRoom">;
   readonly verification: VerificationStore;
+  readonly leftTexts: LeftTexts;
   readonly opener: Pick<RoomOpener, "open" | "later">;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
   readonly toComposer: (written?: string) => void;
@@ -40,7 +42,7 @@ interface ExitInputs {
 }
 
 export function useTimelineExits(roomId: RoomId, inputs: ExitInputs): TimelineExits {
-  const { core, verification, opener, openThread, toComposer, followLink } = inputs;
+  const { core, verification, leftTexts, opener, openThread, toComposer, followLink } = inputs;
   const toast = useToast();
   return useMemo(
     () => ({
@@ -50,7 +52,9 @@ export function useTimelineExits(roomId: RoomId, inputs: ExitInputs): TimelineEx
       openNewRoom: async () => {
         const openLater = opener.later();
         try {
-          await openLater(await core.joinNewRoom(roomId));
+          const next = await core.joinNewRoom(roomId);
+          leftTexts.handOn(roomId, next);
+          await openLater(next);
         } catch (error) {
           logger.warn("the room where another one goes on could not be joined", { roomId, error });
           const text = problemLineOf(NEW_ROOM_PROBLEMS, error) ?? "The new room could not be joined.";
@@ -60,6 +64,6 @@ export function useTimelineExits(roomId: RoomId, inputs: ExitInputs): TimelineEx
       verifyDevice: () => verification.start({ kind: "Request" }),
       followLink,
     }),
-    [roomId, core, verification, opener, openThread, toComposer, followLink, toast],
+    [roomId, core, verification, leftTexts, opener, openThread, toComposer, followLink, toast],
   );
 }

@@ -52,10 +52,15 @@ export class LeftTexts {
   handOn(from: RoomId, to: RoomId): boolean {
     const own = timelineKeyText(timelineKeyOf(from));
     const box = [...this.#standing].find(({ key }) => timelineKeyText(key) === own);
-    const { text, draft } = box?.left() ?? NOTHING;
+    const { text } = box?.left() ?? NOTHING;
     if (!box || text === "") return false;
     this.add(timelineKeyOf(to), text);
-    box.left = () => ({ text: "", draft });
+    const { left } = box;
+    box.left = () => {
+      const now = left();
+      // Who has stayed may have written on.
+      return now.text === text ? { ...now, text: "" } : now;
+    };
     return true;
   }
 
