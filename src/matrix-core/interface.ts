@@ -75,7 +75,7 @@ type Answering<To extends "app" | "session"> = {
   [Name in RequestName as HandedTo<To, Name>]: (...args: RequestArgs<Name>) => Outcome<Name>;
 };
 
-/** The same of a timeline or composer, which is not told its own key. */
+/** The operations of a timeline or composer that answer the request of the same name; it is not told its own key. */
 type AnsweringWithin<To extends "timeline" | "composer"> = {
   [Name in RequestName as HandedTo<To, Name>]: (...args: WithoutKey<RequestArgs<Name>>) => Outcome<Name>;
 };
@@ -93,7 +93,7 @@ export interface CoreApp extends Answering<"app"> {
   /** Resumes the session that waits for a new sign-in. Kind "SessionLost" when it is gone. */
   resumeWithPassword(password: string): Promise<CoreSession>;
   startLogin(homeserver: string): Promise<BrowserLogin>;
-  /** The same in the browser. */
+  /** Resumes the session that waits for a new sign-in in the browser. Kind "SessionLost" when it is gone. */
   startOAuthResume(): Promise<BrowserLogin>;
   /** Signs the session out on the server and here; gives whether the server confirmed it. */
   signOut(session: CoreSession): Promise<boolean>;

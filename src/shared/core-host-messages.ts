@@ -80,7 +80,7 @@ export interface StartLook {
   /** The system's contrast settings are followed. */
   readonly syncContrast: boolean;
   readonly lookSheet: string;
-  /** The same look without its colours. */
+  /** The reader's look without its colours. */
   readonly measuresSheet: string;
   /** Percent. */
   readonly zoom: number;

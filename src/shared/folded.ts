@@ -16,7 +16,7 @@ interface FoldedPlaces {
   readonly written: (start: number, end: number) => { readonly start: number; readonly end: number };
 }
 
-/** The same, for whoever has to find the words again in the text as it was written, which must be in the form "NFC". */
+/** Folds a text whose words have to be found again in it as it was written, which must be in the form "NFC". */
 export function foldedPlaces(text: string): FoldedPlaces {
   if (PLAIN.test(text)) return { form: text.toLowerCase(), written: (start, end) => ({ start, end }) };
   let form = "";

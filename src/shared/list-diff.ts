@@ -52,7 +52,7 @@ export function listDiffer<Row>(): (rows: readonly Row[]) => Batch<Row> {
   };
 }
 
-/** The same batch with each of its rows turned into another. */
+/** A batch with each of its rows turned into another. */
 export function withRows<From, To>(batch: Batch<From>, turn: (row: From) => To): Batch<To> {
   return batch.map((diff) => {
     if ("values" in diff) return { ...diff, values: diff.values.map(turn) };

@@ -30,7 +30,7 @@ export async function runCoreHost(core = new ScriptedCoreModule()): Promise<Core
   return { core, host, page, toMain };
 }
 
-/** The same with a session that was stored. The calls of the start are forgotten. */
+/** Runs the core host on a scripted core with a stored session. The calls of the start are forgotten. */
 export async function runSignedIn(core = new ScriptedCoreModule()): Promise<CoreHostRun> {
   core.gives("app", "restore", core.object("session"));
   const run = await runCoreHost(core);

@@ -45,9 +45,9 @@ export function offlineRoom(roomId = "!room:test", folder?: string) {
     open: (aroundEventId?: string) => session.follow(roomId, aroundEventId),
     /** New events, as a sync would bring them. */
     take: (...incoming: readonly IncomingEvent[]): void => take(incoming, false),
-    /** The same after a time in which the reader was away. */
+    /** New events, as a sync would bring them after a time in which the reader was away. */
     takeMissed: (...incoming: readonly IncomingEvent[]): void => take(incoming, false, true),
-    /** The same after a gap: what was said before them is to be had from the homeserver, from "since" on. */
+    /** New events after a gap: what was said before them is to be had from the homeserver, from "since" on. */
     takeBehindGap: (...incoming: readonly IncomingEvent[]): void => take(incoming, true, true),
   };
 }

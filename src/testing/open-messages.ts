@@ -49,7 +49,7 @@ export function followRows(timeline: CoreTimeline): FollowedRows {
   };
 }
 
-/** The same of a whole session's room, which its first sync may still have to bring. */
+/** Follows the rows of a whole session's room, which its first sync may still have to bring. */
 export async function followRoom(session: CoreSession, roomId: string, limitMs = 30_000): Promise<FollowedRows> {
   const end = Date.now() + limitMs;
   for (;;) {

@@ -68,7 +68,7 @@ export function plainReader(account: TestAccount, folder?: string) {
 
 export type PlainReader = ReturnType<typeof plainReader>;
 
-/** The same once its first sync is in the store. */
+/** A plain reader whose first sync is in the store. */
 export async function syncedReader(account: TestAccount): Promise<PlainReader> {
   const reader = plainReader(account);
   await reader.sync();

@@ -27,7 +27,7 @@ export class MentionRequests<Request extends RoomRequest> implements ReadableSto
   }
 }
 
-/** The same for what an opened room is asked for: an opening that asks for nothing clears what waits. */
+/** Holds what an opened room is asked for until it takes that: an opening that asks for nothing clears what waits. */
 export class OpeningRequests<Request extends RoomRequest> extends MentionRequests<Request> {
   override ask(request: Request | undefined): void {
     this.waiting.set(request);

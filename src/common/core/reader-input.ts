@@ -44,14 +44,17 @@ export function stillIdle(): () => boolean {
   return () => acts === before;
 }
 
-/** The same for a view that holds the keys until it is there: only the pointer can lead its reader away. */
+/**
+ * `stillIdle` for a view that holds the keys until it is there: tells whether the reader has pressed nothing with the
+ * pointer, which alone can lead them away.
+ */
 export function stillUnpressed(): () => boolean {
   const before = presses;
   return () => presses === before;
 }
 
 /**
- * The same for what a reader who writes must keep: whether they have turned to no text box since. The fields of the
+ * `stillIdle` for what a reader who writes must keep: tells whether they have turned to no text box since. The fields of the
  * dialogue in which they ask are part of what they ask for.
  */
 export function stillNotWriting(): () => boolean {

@@ -21,7 +21,7 @@ export function catchKeys(keys: CaughtKeys, tell: (action: string) => void): voi
   );
 }
 
-/** The same in a frame inside the page, where the reader may be in somebody else's player: the page's relay tells them on. */
+/** Catches keys in a frame inside the page, which may be somebody else's player: the page's relay tells them on. */
 export function catchFrameKeys(keys: CaughtKeys): void {
   catchKeys(keys, (action) => window.top?.postMessage({ type: FRAME_KEY_MESSAGE, action }, "*"));
 }

@@ -57,7 +57,7 @@ export function standInOf({ markup, day }: StandIn, id: string): HTMLElement {
   return element;
 }
 
-/** The same. */
+/** Shows the stand-in until the page has drawn. Refers to nothing outside: a test can run it in a page as it stands. */
 export function putStandIn({ theme, sheet }: StandIn, element: HTMLElement): void {
   /** A page that hasn't drawn anything by then has failed. */
   const LONGEST_MS = 10_000;

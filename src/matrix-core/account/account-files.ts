@@ -38,7 +38,7 @@ export interface AccountFiles {
   keepTokens(tokens: Tokens): void;
   /** Keeps what was found out of the session. Never fails: the next start finds it out again. */
   noteRecord(record: SessionRecord): void;
-  /** The same files for the session that was signed in again. */
+  /** These files for the session that was signed in again. */
   signedInAgain(record: SessionRecord, tokens: Tokens): AccountFiles;
   close(): void;
 }

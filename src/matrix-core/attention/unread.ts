@@ -40,7 +40,7 @@ interface ReadPosition {
   readonly segment: number;
   /** The reader has read up to this position. */
   readonly position: number;
-  /** The same as a time, for what lies in no live history; endless once what was read last lies in it. */
+  /** Up to when the reader has read, for what lies in no live history; endless once what was read last lies in it. */
   readonly time: number;
   /** Whether the live history reaches back to what was read last; else messages may lie in a gap that nobody counted. */
   readonly isExact: boolean;

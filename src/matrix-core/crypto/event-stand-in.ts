@@ -18,7 +18,7 @@ export function standInForIncoming(roomId: string, event: MatrixEvent): Incoming
   };
 }
 
-/** The same of an event that is to be encrypted; the layer hands the outcome to `encrypted`. */
+/** Answers for an event that is to be encrypted what the encryption layer asks, which hands the outcome to `encrypted`. */
 export function standInForOutgoing(
   roomId: string,
   type: string,

@@ -47,7 +47,7 @@ export class RoomMembers {
     return this.#isOutdated || !this.#list;
   }
 
-  /** The same list again while nothing has changed. */
+  /** The members as their list shows them; while nothing has changed, that is one and the same object. */
   list(): MemberGroups {
     const isDirect = this.#book.entries.get(this.#roomId)?.summary.isDm ?? false;
     if (isDirect !== this.#isDirect) {

@@ -86,7 +86,7 @@ export class SearchIndex {
     return clear && pieces.every((piece) => clear.includes(piece)) ? JSON.parse(clear.toString("utf8")) : [];
   }
 
-  /** The same where the disk takes no index: what is due of the block is read anew. */
+  /** Reads a block's messages where the disk takes no index: what is due of the block is read anew. */
   readUnkept(block: number, pieces: readonly Buffer[]): readonly SearchableMessage[] {
     const due = this.#due(block);
     if (due.length === 0 && !this.#unfolded().has(block)) return this.read(block, pieces);

@@ -78,11 +78,14 @@ export function whereRefused<Result>(
   };
 }
 
-/** The same where it doesn't offer what was asked for: older ones don't offer all, and no homeserver has to. */
+/**
+ * For a `catch`: goes on with something else where the homeserver doesn't offer what was asked for. Older ones don't offer
+ * all, and none has to.
+ */
 export const whereNotOffered = <Result>(instead: () => Result): ((error: unknown) => Result) =>
   whereRefused(["NotOffered"], instead);
 
-/** The same where asking again would bring nothing else. */
+/** For a `catch`: goes on with something else where asking the homeserver again would bring nothing else. */
 export const whereRefusedForGood =
   <Result>(instead: () => Result) =>
   (error: unknown): Result => {

@@ -65,7 +65,7 @@ export function readableKeys(answer: string, asked: readonly string[] = []): str
   return readable === JSON.stringify(told) ? answer : readable;
 }
 
-/** The same requests, whose answers the encryption library can read. */
+/** Requests by `send`, whose answers the encryption library can read. */
 export const withReadableKeys =
   (send: typeof fetch): typeof fetch =>
   async (resource, init) => {

@@ -4,7 +4,7 @@ import { pathOf } from "./request-nature.ts";
 const isKeyUpload = (resource: Parameters<typeof fetch>[0]): boolean => pathOf(resource).endsWith("/keys/upload");
 
 /**
- * The same requests, of which a new device's first upload of keys goes out in two: those to write to it with, and then what
+ * Requests by `send`, of which a new device's first upload of keys goes out in two: those to write to it with, and then what
  * tells others of it. Homeservers take in the second one first where they come together. Whoever asks in between has nothing
  * to write with, and asks no more for long.
  */
@@ -35,7 +35,7 @@ export class OneTimeKeys {
     for (const key of oneTimeKeysIn(upload)) this.#sent.add(key);
   }
 
-  /** The same requests; an upload has only those of its one-time keys that have yet to go up. */
+  /** Requests by `send`, where an upload has only those of its one-time keys that have yet to go up. */
   over(send: typeof fetch): typeof fetch {
     return async (resource, init) => {
       if (!isKeyUpload(resource)) return send(resource, init);

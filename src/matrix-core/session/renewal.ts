@@ -27,7 +27,7 @@ interface RenewalOptions {
 }
 
 interface Renewal {
-  /** The same requests under the session's newest token. What can't be signed now fails as one that may succeed later. */
+  /** Requests by `send` under the session's newest token. What can't be signed now fails as one that may succeed later. */
   over(send: typeof fetch): typeof fetch;
   /** The newest tokens, once none are on their way any more. */
   settled(): Promise<Tokens>;

@@ -13,8 +13,8 @@ const LATE_MS = 3000;
 const RETRY_MS = 2000;
 
 /**
- * The same requests, each of which ends in time where no answer comes. Those of the encryption layer wait here for the network
- * and are sent again. `endOf` gives what ends those to a path at any time.
+ * Requests by `send`, each of which ends in time where no answer comes. Those of the encryption layer wait here for the
+ * network and are sent again. `endOf` gives what ends those to a path at any time.
  */
 export function withinLimits(send: typeof fetch, network: Network, endOf: (path: string) => AbortSignal): typeof fetch {
   return async (resource, init) => {

@@ -23,7 +23,7 @@ export const transfer = <Answer>(one: Transfer, request: () => Promise<Answer>):
   underWay.run(one, request);
 
 /**
- * The same requests, of which the long ones are heard of piece by piece: they can fill the line so that nothing else comes
+ * Requests by `send`, of which the long ones are heard of piece by piece: they can fill the line so that nothing else comes
  * through, and the homeserver is there all the same.
  */
 export function watchTransfers(send: typeof fetch, network: Network): typeof fetch {

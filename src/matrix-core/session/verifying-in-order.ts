@@ -7,7 +7,7 @@ const TRIES = 5;
 const RETRY_MS = 1000;
 
 /**
- * The same requests, where the messages of verifications wait for one another. One that a failing homeserver did not take is
+ * Requests by `send`, where the messages of verifications wait for one another. One that a failing homeserver did not take is
  * sent again before the next goes out: the other device would hear that all is done before it has heard whom to trust.
  */
 export function verifyingInOrder(send: typeof fetch): typeof fetch {

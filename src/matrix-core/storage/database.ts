@@ -92,7 +92,7 @@ export class Database {
     }
   }
 
-  /** The same, and from the moment that it returns the writes survive a power loss. */
+  /** Runs `work` in one transaction, whose writes survive a power loss from the moment that this returns. */
   durably<Result>(work: () => Result): Result {
     if (this.#inTransaction) return work();
     this.#connection.exec("PRAGMA synchronous = FULL");

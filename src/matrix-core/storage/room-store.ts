@@ -181,7 +181,7 @@ export class RoomStore {
     return event && { userId, membership: membershipOf(event), event };
   }
 
-  /** The same of a room by its id, which may be unknown here. */
+  /** A member of the room with that id, which may be unknown here. */
   memberIn(roomId: string, userId: string): Member | undefined {
     const room = this.numberOf(roomId);
     return room === undefined ? undefined : this.member(room, userId);

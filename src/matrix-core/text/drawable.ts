@@ -7,7 +7,7 @@ import { withoutTurns } from "../../shared/without-turns.ts";
  */
 export const PORTION = 10_000;
 
-/** The same for a text on one line. */
+/** How many characters are shown of a text on one line. */
 export const LINE_LENGTH = 1000;
 
 /** What an emoji counts beside its characters. */

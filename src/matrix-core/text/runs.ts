@@ -135,7 +135,7 @@ export function textOfBlocks(blocks: readonly RichBlock[]): string {
   return blocks.map((block) => block.runs.map(({ text }) => text).join("")).join("\n");
 }
 
-/** The same where spoilers keep their signs, so that whoever hands the text on doesn't uncover them. */
+/** The blocks as plain text in which spoilers keep their signs, so that whoever hands it on doesn't uncover them. */
 export function textWithSpoilers(blocks: readonly RichBlock[]): string {
   const { open, close } = MARKERS.spoiler;
   return blocks

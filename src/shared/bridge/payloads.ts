@@ -106,6 +106,6 @@ export interface StartupLook {
   readonly colourThemeId?: string;
   readonly syncContrast: boolean;
   readonly lookSheet: string;
-  /** The same look without its colours, for a system with forced colours. */
+  /** The reader's look without its colours, for a system with forced colours. */
   readonly measuresSheet: string;
 }

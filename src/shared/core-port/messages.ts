@@ -181,7 +181,7 @@ export interface SendFailure {
     /** The homeserver doesn't answer, breaks, or asks to wait: the message goes out once that is over. */
     | "NoAnswer"
     | "ServerFault"
-    /** The same of the readers' homeserver, without which they could never open it. */
+    /** The readers' homeserver doesn't answer its writer's, without which they could never open the message. */
     | "OtherServer"
     | "Busy";
   /** The homeserver's own words, or those of whatever failed. */

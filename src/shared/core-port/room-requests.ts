@@ -142,7 +142,7 @@ export interface InvitingRequests {
   inviteCandidates(roomId: RoomId): readonly InviteCandidate[];
   /** Of the people in the reader's rooms. With a room only those who can be invited to it. */
   knownPeople(term: string, roomId?: RoomId): readonly PersonFace[];
-  /** The same with those whom only the homeserver knows. */
+  /** Of the people in the reader's rooms and those whom only the homeserver knows, as `knownPeople` gives them. */
   searchPeople(term: string, roomId?: RoomId): readonly PersonFace[];
   /** The reader's spaces to which they may invite a person who is not there. */
   spacesToInviteTo(userId: UserId): readonly SpaceId[];

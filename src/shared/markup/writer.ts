@@ -23,7 +23,7 @@ export function markdownOf(document: EditorDocument): string {
   return document.map((block) => blockMarkdown(block, escapedText)).join("\n");
 }
 
-/** The same for other programs: they would keep the backslashes, and "ls *" would become another command. */
+/** Writes a document for other programs: they would keep the backslashes, and "ls *" would become another command. */
 export function markdownForOthers(document: EditorDocument): string {
   const asItStands = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join("");
   return document.map((block) => blockMarkdown(block, asItStands)).join("\n");

@@ -31,7 +31,7 @@ export interface RichTextEditorHandle {
   readonly putMarkdown: (markdown: string) => void;
   /** Puts the caret at the text's end and scrolls the field into view. */
   readonly focus: () => void;
-  /** The same without scrolling anything but the field's own text. */
+  /** Puts the caret at the text's end without scrolling anything but the field's own text. */
   readonly focusInPlace: () => void;
   /** Puts the caret, which stands at the text's end, where it stood in another field that held the text. */
   readonly placeCaret: (caret: Caret) => void;

@@ -23,7 +23,7 @@ export class HeldKeys {
     for (const kind of ["keydown", "paste"] as const) window.addEventListener(kind, this.#take, { capture: true });
   };
 
-  /** The same while a press waits for what it acts on. */
+  /** Holds the keys while a press waits for what it acts on. */
   readonly holdForAnswer = (): void => {
     this.hold();
     clearTimeout(this.#limit);

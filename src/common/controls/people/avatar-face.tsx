@@ -14,7 +14,7 @@ export interface AvatarContent {
   readonly pictureUrl?: string | undefined;
   /** There is one, though it may still be on its way: most come before the initials could be read. */
   readonly hasPicture?: boolean | undefined;
-  /** The same picture in another size, drawn until this one has loaded. */
+  /** The picture in another size, drawn until the one at `pictureUrl` has loaded. */
   readonly previewUrl?: string | undefined;
   /** Draws the product's mark in place of the initials. */
   readonly mark?: boolean | undefined;

@@ -45,7 +45,7 @@ export function usePreviewsRevoked(previewUrls: readonly (string | undefined)[],
   );
 }
 
-/** The same for the one preview address of a draft's picture. */
+/** Revokes the one preview address of a draft's picture once its view shows that no longer, or goes. */
 export const usePreviewRevoked = (previewUrl: string | undefined, urls: ObjectUrls): void =>
   usePreviewsRevoked([previewUrl], urls);
 

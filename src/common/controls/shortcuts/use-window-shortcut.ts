@@ -37,7 +37,7 @@ export function useWindowKey(passes: (event: KeyboardEvent) => boolean, act: () 
   }, [onDuty]);
 }
 
-/** The same for a shortcut of the catalogue. */
+/** Runs `act` when a shortcut of the catalogue is pressed anywhere in the window, in place of what the engine does. */
 export function useWindowShortcut(id: ShortcutId, act: () => void, onDuty = true): void {
   useWindowKey((event) => isShortcutPressed(event, id), act, onDuty);
 }

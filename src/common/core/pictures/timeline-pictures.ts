@@ -62,7 +62,7 @@ export class TimelinePictures {
     return this.#store({ key, itemId, width, height });
   }
 
-  /** The same for the picture of the page that the row's link leads to. */
+  /** The picture of the page that a row's link leads to: the same store at every ask while its room is kept. */
   linkPicture(key: TimelineKey, itemId: ItemId, link: string, width: number, height: number): TimelinePicture {
     return this.#store({ key, itemId, link, width, height });
   }

@@ -12,6 +12,6 @@ import { useStore } from "../use-store.ts";
 export const useSetting = <Name extends ChoiceName>(core: Pick<Core, "setting">, name: Name): SettingValue<Name> =>
   useStore(core.setting(name)) ?? (SETTING_CHOICES[name][0] as SettingValue<Name>);
 
-/** The same for a switch. */
+/** Whether a switch is on. Until the core has told it, that is as the switch begins. */
 export const useSettingFlag = (core: Pick<Core, "settingFlag">, flag: SettingFlag): boolean =>
   useStore(core.settingFlag(flag)) ?? SETTING_FLAGS[flag];

@@ -160,7 +160,7 @@ export class EditStore implements ReadableStore<EditState> {
     if (this.#state.kind !== "None") this.#set(NONE);
   }
 
-  /** The same, for an edit in that timeline only. */
+  /** Ends the edit without saving it, if it is in that timeline. */
   endIn(key: TimelineKey): void {
     if (this.#state.kind === "None" || !sameTimeline(this.#state, key)) return;
     this.#leave();

@@ -74,7 +74,7 @@ export class LeftTexts {
     this.keep(key, { text: text ? `${text}\n${markdown}` : markdown, draft });
   }
 
-  /** The same of one that could not be sent: what waits there was written after it. */
+  /** Puts a text that could not be sent before what waits for the box, which was written after it. */
   takeBack(key: TimelineKey, markdown: string): void {
     const { text, draft } = this.take(key);
     this.keep(key, { text: text ? `${markdown}\n${text}` : markdown, draft });

@@ -215,7 +215,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     );
   }
 
-  /** The same for newer rows; a live timeline has them all, unless a gap came behind them. */
+  /** Asks for a page of newer rows; a live timeline has them all, unless a gap came behind them. */
   askNewerPage(trigger: PageTrigger): void {
     const open = this.#openState();
     const around = open && pastOf(open);

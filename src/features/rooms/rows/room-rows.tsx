@@ -25,7 +25,7 @@ export interface ColumnContext
   readonly scroller: RefObject<HTMLElement | null>;
 }
 
-/** The same with the one tab stop of the list in which the rows stand. */
+/** What the column hands to the rows of one list, with the one tab stop of that list. */
 export interface RowContext extends ColumnContext {
   readonly roving: Pick<RovingFocus, "stop" | "focused">;
 }

@@ -42,7 +42,7 @@ export async function focusFirst(pane: Element, anchors: readonly string[]): Pro
 /** Where the tops of the drawn subsection headings stand on the screen, by their ids. */
 export const headingTops = (pane: Element): ReadonlyMap<string, number> => topsOf(pane, `[${SUBSECTION_ATTRIBUTE}]`);
 
-/** The same for headings and rows alike. */
+/** Where the tops of the drawn subsection headings and rows stand on the screen, by their ids. */
 export const anchorTops = (pane: Element): ReadonlyMap<string, number> => topsOf(pane, ANCHORED);
 
 function topsOf(pane: Element, selector: string): ReadonlyMap<string, number> {

@@ -18,7 +18,7 @@ export async function subjectOfRoom(
   return roomSubject(room, place?.kind === "Space" ? await spaceNameIn(core, place.spaceId) : undefined);
 }
 
-/** The same for a space. */
+/** What people are invited to by way of a space. Never fails. */
 export async function subjectOfSpace(core: Core, spaceId: SpaceId): Promise<InviteSubject> {
   const [displayName, landing] = await Promise.all([spaceNameIn(core, spaceId), landingRoomOf(core, spaceId)]);
   return spaceSubject({ spaceId, displayName }, landing);
