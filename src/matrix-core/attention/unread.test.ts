@@ -178,7 +178,7 @@ test("a reply waits for whoever takes part in its thread, until they have read i
   expect(latest(roomId)?.preview).toBe("root");
 });
 
-test("thousands of unread messages are counted on, until their reader has read them or written something", () => {
+test("thousands of unread messages are counted on, until their reader has read them", () => {
   const { room, roomId, context, take, waiting } = ruledRoom();
   const many = Array.from({ length: 5100 }, (_, index) => ({ event: said(`${index}`) }));
   take(...many);
@@ -192,22 +192,13 @@ test("thousands of unread messages are counted on, until their reader has read t
     return changesOf(roomChange({ room, roomId, receipts: [context.userId] }));
   });
   expect(waiting().messages).toBe(5090);
-  const unsigned = { transaction_id: newTransactionId(Date.now()) };
-  take({ event: said("mine", { sender: context.userId, unsigned }) }, { event: said("yours") });
-  expect(waiting().messages).toBe(1);
 });
 
-test.each([
-  ["at once", 0, 0],
-  ["an hour after it was written", 3_600_000, 2],
-  ["from another device", undefined, 2],
-])("a message that goes out %s tells whether its writer has read what came before it", (_, ageMs, unread) => {
+test("what came while the reader's message went out, as after a sleep, waits for them", () => {
   const { context, take, waiting } = ruledRoom();
-  take({ event: said("Where are you?") }, { event: said("We begin.") });
+  const own = { sender: context.userId, unsigned: { transaction_id: newTransactionId(Date.now()) } };
+  take({ event: said("Where are you?") }, { event: said("We begin.") }, { event: said("On my way", own) });
   expect(waiting().messages).toBe(2);
-  const unsigned = ageMs === undefined ? {} : { transaction_id: newTransactionId(Date.now() - ageMs) };
-  take({ event: said("On my way", { sender: context.userId, unsigned }) });
-  expect(waiting().messages).toBe(unread);
 });
 
 test("a new name or picture of the reader's reads nothing in rooms that they have yet to open", () => {

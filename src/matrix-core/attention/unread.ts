@@ -26,12 +26,6 @@ export const IS_MESSAGE = `(type IN ('m.room.message', 'm.room.encrypted', 'm.st
   AND coalesce(relation_type, '') NOT IN ('m.replace', 'm.thread', 'm.annotation', 'm.reference')
   AND event ->> '$.unsigned.redacted_because' IS NULL) IS TRUE`;
 
-/**
- * Whether a message of the reader's tells that they have read what stood before it, by SQL. One that had waited for the network
- * doesn't, nor does one from another device: it may have waited there, and what was read there comes as a receipt.
- */
-const TELLS_OF_READING = "(transaction_id IS NOT NULL AND waits IS NULL)";
-
 /** A sender's clock may be ahead by a time zone. What is later than this by its reader's receipt was not sent then. */
 const AHEAD_MS = 24 * 3_600_000;
 
@@ -57,14 +51,13 @@ interface LongRun {
   readonly standing: string;
   readonly upTo: number;
   readonly read: number | undefined;
-  readonly written: number | undefined;
   counted?: { readonly of: string; readonly upTo: number; readonly messages: number; readonly silent: number };
 }
 const longRuns = new WeakMap<Database, Map<number, LongRun>>();
 
 /**
- * Where the reader has read up to: their newest receipt, from any device, or what they wrote here later, unless that went out
- * long after they had written it. None for a room without a history.
+ * Where the reader has read up to: their newest receipt, from any device. What they wrote tells nothing: others' messages may
+ * stand before it that came later. None for a room without a history.
  */
 export function readPositionOf(database: Database, userId: string, room: number): ReadPosition | undefined {
   const live = database.get<{ segment: number }>(
@@ -99,30 +92,15 @@ export function readPositionOf(database: Database, userId: string, room: number)
           upTo,
           time,
         )?.position ?? before?.read);
-  const read = known ?? Number.MIN_SAFE_INTEGER;
-  const written =
-    database.get<{ position: number }>(
-      `SELECT position FROM event INDEXED BY event_message
-       WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND ${TELLS_OF_READING} AND ${IS_MESSAGE}
-       ORDER BY position DESC LIMIT 1`,
-      room,
-      segment,
-      Math.max(read, upTo),
-      userId,
-    )?.position ?? before?.written;
-  const position = Math.max(read, written ?? read);
+  const position = known ?? Number.MIN_SAFE_INTEGER;
   const { newest, oldest } = ends(database, room, segment);
   if (newest - Math.max(position, oldest) <= LONG_RUN) runs.delete(room);
-  else runs.set(room, { ...before, standing, upTo: newest, read: known, written });
+  else runs.set(room, { ...before, standing, upTo: newest, read: known });
   // Whoever reads on their phone may leave it at a message that newer ones already follow: of these its time tells nothing.
-  const isExact = inLive.length > 0 || written !== undefined || (receipts.length === 0 && known !== undefined);
+  const isExact = inLive.length > 0 || (receipts.length === 0 && known !== undefined);
   const readTime = inLive.length > 0 ? Number.POSITIVE_INFINITY : time;
   return { segment, position, time: readTime, isExact };
 }
-
-/** Whether the reader had read what stood before a message of theirs when they wrote it. */
-export const tellsOfReading = (database: Database, eventId: string): boolean =>
-  database.get(`SELECT 1 FROM event WHERE event_id = ? AND ${TELLS_OF_READING}`, eventId) !== undefined;
 
 /** The positions of a segment's first and last event. */
 function ends(database: Database, room: number, segment: number): { readonly oldest: number; readonly newest: number } {

@@ -291,7 +291,7 @@ test("the rail counts a room in no space from when its invitation is accepted", 
   expect(counts).toEqual([0, 1]);
 });
 
-test("what is unread follows receipts, the reader's own words, edits, deletions and gaps", async () => {
+test("what is unread follows receipts, edits, deletions and gaps, and not the reader's own words", async () => {
   const { sync, summary } = account();
   const unread = () => [summary()?.isUnread, summary()?.unreadMessages];
   const first = say("first");
@@ -305,7 +305,10 @@ test("what is unread follows receipts, the reader's own words, edits, deletions 
   expect(unread()).toEqual([true, 2]);
   await sync({ timeline: { events: [{ ...event("m.room.redaction", {}), redacts: second.event_id }] } });
   expect(unread()).toEqual([true, 1]);
-  await sync({ timeline: { events: [{ ...say("my answer", KIM), unsigned: { transaction_id: "mine" } }] } });
+  const own = { ...say("my answer", KIM), unsigned: { transaction_id: "mine" } };
+  await sync({ timeline: { events: [own] } });
+  expect(unread()).toEqual([true, 1]);
+  await sync({ ephemeral: { events: [read(own.event_id)] } });
   expect(unread()).toEqual([false, 0]);
   // After a gap only the homeserver knows how many there were.
   await sync({

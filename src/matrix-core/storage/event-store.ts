@@ -9,7 +9,6 @@ import {
   typeOf,
 } from "../matrix-event.ts";
 import type { Vault } from "../secrets/vault.ts";
-import { wentOutLate } from "../transaction-id.ts";
 import type { Database, Value } from "./database.ts";
 import { redactedContent } from "./redaction.ts";
 import { messageIndexOf } from "./session-tables.ts";
@@ -429,16 +428,13 @@ export class EventStore {
     if (clear && "locked" in clear && !isFinal(clear.locked)) {
       this.#onLocked(room, text(event.content.session_id) ?? "");
     }
-    const isNew =
+    return (
       this.#database.run(
         `INSERT OR IGNORE INTO event (room, segment, position, event_id, sender, time, type, state_key, relation,
          relation_type, transaction_id, event, clear, undecrypted) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
         ...values,
-      ) > 0;
-    // Its age tells that only as it comes.
-    if (isNew && wentOutLate(event))
-      this.#database.run("UPDATE event SET waits = 0 WHERE event_id = ?", event.event_id);
-    return isNew;
+      ) > 0
+    );
   }
 
   /** Takes over how many replies the homeserver counts by now in the thread of a known event. */

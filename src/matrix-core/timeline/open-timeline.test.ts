@@ -396,6 +396,16 @@ test("what the reader has read elsewhere stands above the line, also where a gap
   ]);
 });
 
+test("what came while the reader was away stands under the line, though they wrote before it had come", async () => {
+  room.take({ event: said("seen") });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.at(-1)?.body === "seen");
+  chat.seen();
+  const own = { sender: "@kim:test", unsigned: { transaction_id: `${Date.now()}-1` } };
+  room.takeMissed({ event: said("Good night") }, { event: said("Still there?") }, { event: said("Good morning", own) });
+  expect(chat.outline().slice(-5)).toEqual(["seen", "ReadMarker", "Good night", "Still there?", "Good morning"]);
+});
+
 test("a room that opened without a network has its first rows once there is one", async () => {
   const { homeserver, network } = room.context;
   const out = async () => {

@@ -47,8 +47,8 @@ function waitingIn(context: SessionContext, roomId: string): Waiting | undefined
 
 /**
  * Tells what waits for the reader in a room: at once, and whenever they read on, on any device, or others write. Where a
- * gap follows what they have read last, or holds it, the first unread message lies in the gap, and is loaded before
- * anything is told: whoever saw the first one behind the gap would count as having seen all.
+ * gap follows what they have read last, or holds it, the first unread message lies in the gap, and is loaded. Whoever opens the
+ * room is told nothing before: if they saw the first one behind the gap, they would count as having seen all.
  */
 export function followUnread(
   context: SessionContext,
@@ -85,6 +85,7 @@ export function followUnread(
     };
     turn = turn
       .then(async () => {
+        if (told) say();
         if (!beforeGap || beforeGap.eventId === asked?.after || firstInGap() || isClosed) return;
         const position = await source.positionOf(roomId, beforeGap.eventId);
         const { eventIds } = await source.stretch(roomId, "f", position, GAP_EVENTS);

@@ -2,7 +2,6 @@ import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { Batch } from "../../shared/list-diff.ts";
 import { atTime } from "../at-time.ts";
-import { tellsOfReading } from "../attention/unread.ts";
 import { answeredBy, POLL_END, threadRootOf } from "../events/event-kinds.ts";
 import type { RoomView } from "../events/room-view.ts";
 import type { Follower } from "../interface.ts";
@@ -313,8 +312,8 @@ export class TimelineRows {
   }
 
   /**
-   * The line is drawn once, above the first message of others that was unread then. It moves only as the reader reads on
-   * elsewhere. Whoever wrote here had read what stood there, unless their message waited for the network.
+   * The line is drawn once, above the first message of others that was unread then, and below the reader's own before that. It
+   * moves only as they read on elsewhere.
    */
   #placeMarker(entries: readonly Entry[]): void {
     const readUpTo = this.#markerDue;
@@ -322,12 +321,8 @@ export class TimelineRows {
     const index = entries.findIndex(({ eventId }) => eventId === readUpTo);
     if (index === -1) return;
     const later = entries.slice(index + 1);
-    const { database } = this.#options.context;
-    const written = later.findLastIndex(
-      ({ eventId, item }) =>
-        item?.isOwn && item.kind !== "System" && !item.isLocalEcho && tellsOfReading(database, eventId),
-    );
-    const isUnread = later.slice(written + 1).some(({ item }) => item && !item.isOwn && item.kind !== "System");
+    const first = later.findIndex(({ item }) => item && !item.isOwn && item.kind !== "System");
+    const isUnread = first !== -1;
     // What came may lie behind the loaded rows.
     if (isUnread || this.#options.history.isLive) this.#markerDue = undefined;
     if (!isUnread) {
@@ -336,7 +331,8 @@ export class TimelineRows {
     }
     if (!this.#marker) markers += 1;
     const itemId = this.#marker?.itemId ?? `read marker ${markers}`;
-    this.#marker = { itemId, after: later[written]?.eventId ?? readUpTo };
+    const own = later.slice(0, first).findLast(({ item }) => item?.isOwn && item.kind !== "System");
+    this.#marker = { itemId, after: own?.eventId ?? readUpTo };
   }
 
   /** Takes in the newest receipts for this timeline, of some people or of everybody. */
