@@ -146,6 +146,8 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
   await network.close();
 });
 
+const isWithheld = (rows: readonly MessageItem[]): boolean => rows.at(-1)?.undecryptable === "WithheldForUnverified";
+
 /** Ada verifies Ben in a new conversation. Gives a device of each, Ada's recovery key and the conversation. */
 test("a device that holds an older backup's key gets the new one once it is verified by emoji", async () => {
   const old = await device(ada);
@@ -207,7 +209,7 @@ test("verifies a person in their conversation, and keeps back what they write un
   // Whoever resets their own identity has nobody verified any more, and still reads everybody.
   expect((await other.session.personCard(ada.userId)).verification).toBe("NotVerified");
   await reader.timeline.composer().send("are you still there?");
-  await writer.reach((rows) => rows.at(-1)?.undecryptable === "WithheldForUnverified");
+  await writer.reach(isWithheld);
   const later = await device(ben);
   await later.reach("Incomplete");
   await later.session.recover(newKey);
@@ -234,7 +236,6 @@ test.each([false, true])(
 
     await reader.timeline.composer().send("second");
     await writer.reach(() => writer.texts().includes("second"));
-    const isWithheld = (rows: readonly MessageItem[]) => rows.at(-1)?.undecryptable === "WithheldForUnverified";
     await Promise.all([unsigned, second].map((room) => room.reach(isWithheld)));
     await unsigned.timeline.composer().send("who am I?");
     await reader.reach((rows) => rows.at(-1)?.undecryptable === "InsecureDevice");
@@ -253,7 +254,7 @@ test.each([false, true])(
   },
 );
 
-test("what a verified person never signed gets no keys, also once the reader has another identity", async () => {
+test("what nobody signed whom the reader trusts gets no keys, also once the homeserver tells of another identity of theirs", async () => {
   const { ben, one, other, roomId } = await verifiedPeople();
   const [reader, writer] = [await followRoom(one.session, roomId), await followRoom(other.session, roomId)];
   const [bens, own] = [await device(ben), await device(ada)];
@@ -263,8 +264,8 @@ test("what a verified person never signed gets no keys, also once the reader has
   await reader.timeline.composer().send("between us");
   // Ben has the key, and has yet to decide about Ada's new identity.
   await writer.reach((rows) => rows.at(-1)?.undecryptable === "SenderIdentityReset");
-  const unsigned = await followRoom(bens.session, roomId);
-  await unsigned.reach((rows) => rows.at(-1)?.undecryptable === "WithheldForUnverified");
+  const [unsigned, claimed] = [await followRoom(bens.session, roomId), await followRoom(own.session, roomId)];
+  await Promise.all([unsigned, claimed].map((room) => room.reach(isWithheld)));
   await unsigned.timeline.composer().send("who am I?");
   await reader.reach((rows) => rows.at(-1)?.undecryptable === "InsecureDevice");
 });
