@@ -211,11 +211,14 @@ export function unreadOf(reader: Reader, room: StoredRoom, ignored: ReadonlySet<
   // Most rooms have none, and for the others it must be known since when the reader reads there.
   const isMentioned = database.get("SELECT 1 FROM mention WHERE room = ? LIMIT 1", number) !== undefined;
   const found = isMentioned ? mentionsSince(reader, number, read, isHeard, unheard) : 0;
-  // Across a gap only the homeserver counted, threads too; where it can't read the messages, it counts no mentions.
+  // Across a gap only the homeserver counted; where it can't read the messages, it counts no mentions.
   const told = read.isExact ? 0 : room.notificationCount;
+  const toldInThreads = read.isExact ? 0 : room.threadNotificationCount;
   const mentions = mode === "Muted" ? 0 : Math.max(found, read.isExact ? 0 : room.highlightCount);
   const others =
-    mode === "MentionsOnly" ? 0 : Math.max(known - silent + newReplies(reader, number, isHeard, unheard), told);
+    mode === "MentionsOnly"
+      ? 0
+      : Math.max(known - silent + newReplies(reader, number, isHeard, unheard), told + toldInThreads);
   const messages = Math.max(others, mentions);
   return { isUnread: messages > 0, messages, mentions, unseen: Math.max(known, told) };
 }

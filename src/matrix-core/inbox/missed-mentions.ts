@@ -32,9 +32,10 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
    * Whether messages that the homeserver can't read may wait for the reader: it counts them, unless their rules let through
    * mentions alone.
    */
-  const mayWait = ({ roomId, notificationCount, joinedCount }: StoredRoom): boolean => {
+  const mayWait = ({ roomId, joinedCount, ...room }: StoredRoom): boolean => {
     const { rules, modes } = readWishes(rooms);
-    if (notificationCount > 0 || !rules) return notificationCount > 0;
+    const isWaiting = room.notificationCount + room.threadNotificationCount > 0;
+    if (isWaiting || !rules) return isWaiting;
     const anyMessage = { roomId, type: "m.room.encrypted", sender: "", content: {}, readerName: "" };
     const isCounted = judge(rules, { ...anyMessage, memberCount: joinedCount ?? 3, mayNotify: () => false }).notify;
     return !isCounted && modes.get(roomId) !== "Muted";

@@ -49,7 +49,14 @@ export interface JoinedRoomSync {
   };
   readonly ephemeral?: { readonly events?: readonly BareEvent[] };
   readonly account_data?: { readonly events?: readonly BareEvent[] };
-  readonly unread_notifications?: { readonly notification_count?: number; readonly highlight_count?: number };
+  readonly unread_notifications?: UnreadNotifications;
+  /** By the threads' first messages. Older homeservers count them among the others. */
+  readonly unread_thread_notifications?: Readonly<Record<string, UnreadNotifications>>;
+}
+
+interface UnreadNotifications {
+  readonly notification_count?: number;
+  readonly highlight_count?: number;
 }
 
 /** A part of a room's history, in the order that was asked for. */
@@ -164,7 +171,7 @@ export function isEmpty({ rooms = {}, device_lists: devices, ...others }: SyncAn
 function readRoom(room: Content): JoinedRoomSync {
   const summary = record(room.summary);
   const timeline = record(room.timeline);
-  const unread = record(room.unread_notifications);
+  const threads = record(room.unread_thread_notifications);
   const heroes = summary?.["m.heroes"];
   return present({
     summary:
@@ -184,13 +191,21 @@ function readRoom(room: Content): JoinedRoomSync {
       }),
     ephemeral: eventsIn(room.ephemeral, readBareEvent),
     account_data: eventsIn(room.account_data, readBareEvent),
-    unread_notifications:
-      unread &&
-      present({
-        notification_count: count(unread.notification_count),
-        highlight_count: count(unread.highlight_count),
-      }),
+    unread_notifications: readUnread(room.unread_notifications),
+    unread_thread_notifications:
+      threads && Object.fromEntries(Object.entries(threads).map(([root, unread]) => [root, readUnread(unread) ?? {}])),
   });
+}
+
+function readUnread(told: unknown): UnreadNotifications | undefined {
+  const unread = record(told);
+  return (
+    unread &&
+    present({
+      notification_count: count(unread.notification_count),
+      highlight_count: count(unread.highlight_count),
+    })
+  );
 }
 
 export function readHistory(answer: unknown): HistoryPage {

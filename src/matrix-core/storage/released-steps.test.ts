@@ -25,6 +25,7 @@ test.each([
       "e8d3afb0",
       "2e61e05c",
       "8367eb10",
+      "07adfd50",
     ],
   ],
   ["own.db", OWN_TABLES, ["98cf4d41"]],

@@ -13,6 +13,8 @@ export interface StoredRoom {
   readonly roomId: string;
   readonly membership: Membership;
   readonly lastActivity: number;
+  /** Those of threads apart, where the homeserver tells them apart. */
+  readonly threadNotificationCount: number;
   readonly notificationCount: number;
   readonly highlightCount: number;
   readonly joinedCount: number | null;
@@ -53,6 +55,7 @@ interface RoomRow {
   membership: Membership;
   last_activity: number;
   notification_count: number;
+  thread_notification_count: number;
   highlight_count: number;
   joined_count: number | null;
   invited_count: number | null;
@@ -61,7 +64,8 @@ interface RoomRow {
   whole_members: number;
 }
 
-const ROOM_COLUMNS = `number, room_id, membership, last_activity, notification_count, highlight_count, joined_count,
+const ROOM_COLUMNS = `number, room_id, membership, last_activity, notification_count,
+  thread_notification_count, highlight_count, joined_count,
   invited_count, heroes, encryption, whole_members`;
 
 /** Rooms, their state, members, account data and receipts, as last heard from the homeserver. */
@@ -332,6 +336,7 @@ function storedRoom(row: RoomRow): StoredRoom {
     membership: row.membership,
     lastActivity: row.last_activity,
     notificationCount: row.notification_count,
+    threadNotificationCount: row.thread_notification_count,
     highlightCount: row.highlight_count,
     joinedCount: row.joined_count,
     invitedCount: row.invited_count,

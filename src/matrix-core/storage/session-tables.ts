@@ -272,4 +272,8 @@ export const SESSION_TABLES: Migrations = [
   -- Some were read around a single message, and nobody knows what lies between them and the others.
   UPDATE segment SET after = '' WHERE after IS NOT NULL;
   `,
+  `
+  -- What the homeserver counts in threads stands apart, where it knows to tell that.
+  ALTER TABLE room ADD COLUMN thread_notification_count INTEGER NOT NULL DEFAULT 0;
+  `,
 ];

@@ -211,15 +211,19 @@ function writeRoom(
   }
 
   const membership: Membership = kind === "joined" ? "join" : leftMembership(rooms, room, userId);
-  const { summary = {}, unread_notifications: unread = {} } = sync;
+  const { summary = {}, unread_notifications: unread } = sync;
+  const inThreads = Object.values(sync.unread_thread_notifications ?? {});
+  const countIn = (threads: typeof inThreads, which: keyof (typeof inThreads)[number]): number =>
+    threads.reduce((count, thread) => count + (thread[which] ?? 0), 0);
   database.run(
-    `UPDATE room SET membership = ?, last_activity = ?, notification_count = ?, highlight_count = ?,
-     joined_count = coalesce(?, joined_count), invited_count = coalesce(?, invited_count), heroes = coalesce(?, heroes),
+    `UPDATE room SET membership = ?, last_activity = ?, notification_count = ?, thread_notification_count = ?,
+     highlight_count = ?, joined_count = coalesce(?, joined_count), invited_count = coalesce(?, invited_count), heroes = coalesce(?, heroes),
      whole_members = CASE WHEN ? THEN 0 ELSE whole_members END WHERE number = ?`,
     membership,
     activityAfter(before?.lastActivity ?? 0, incoming, since !== undefined),
-    unread.notification_count ?? before?.notificationCount ?? 0,
-    unread.highlight_count ?? before?.highlightCount ?? 0,
+    unread?.notification_count ?? before?.notificationCount ?? 0,
+    unread ? countIn(inThreads, "notification_count") : (before?.threadNotificationCount ?? 0),
+    unread ? countIn([unread, ...inThreads], "highlight_count") : (before?.highlightCount ?? 0),
     summary["m.joined_member_count"] ?? null,
     summary["m.invited_member_count"] ?? null,
     summary["m.heroes"] ? JSON.stringify(summary["m.heroes"]) : null,
@@ -303,8 +307,8 @@ export function writeInvitation(
   rooms.clearState(room);
   for (const event of state) rooms.setState(room, event);
   database.run(
-    `UPDATE room SET membership = ?, last_activity = max(last_activity, ?), notification_count = 0, highlight_count = 0,
-     whole_members = 0 WHERE number = ?`,
+    `UPDATE room SET membership = ?, last_activity = max(last_activity, ?), notification_count = 0,
+     thread_notification_count = 0, highlight_count = 0, whole_members = 0 WHERE number = ?`,
     membership,
     Date.now(),
     room,

@@ -151,5 +151,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
 }
 
 function syncFilter(limit: number): string {
-  return JSON.stringify({ room: { timeline: { limit }, state: { lazy_load_members: true } } });
+  return JSON.stringify({
+    room: { timeline: { limit, unread_thread_notifications: true }, state: { lazy_load_members: true } },
+  });
 }

@@ -97,6 +97,18 @@ test("what the reader has read on another device stands above the line, also whe
   expect(chat.outline()).not.toContain("ReadMarker");
 });
 
+test("of what waits on a new device the replies in threads are not counted among the room's messages", async () => {
+  const [kim, ada, room] = await pair();
+  const [read = ""] = await ada.chatter(room, 1);
+  await kim.call("POST", `/rooms/${encodeURIComponent(room)}/read_markers`, { "m.fully_read": read, "m.read": read });
+  const first = await ada.say(room, "shall we?");
+  for (let reply = 1; reply <= 5; reply += 1)
+    await ada.say(room, `reply ${reply}`, { "m.relates_to": { rel_type: "m.thread", event_id: first } });
+  await ada.chatter(room, 10);
+  const { unreadStart } = await reader(kim);
+  expect(await unreadStart(room)).toMatchObject({ eventId: first, count: 11 });
+});
+
 test("whoever writes has read what others said meanwhile, and finds the line below their own words", async () => {
   const [kim, ada, room] = await pair();
   const [read = ""] = await ada.chatter(room, 1);
