@@ -72,3 +72,16 @@ test("a homeserver that never goes on from where it is tells the whole account e
   vi.advanceTimersByTime(60 * MINUTES);
   expect(wait()).toBe(0);
 });
+
+test("whoever has something new at every moment is asked five times a second at most", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const pace = new SyncPace({ heardAt: 0 });
+  let answers = 0;
+  for (const began = performance.now(); performance.now() - began < MINUTES; answers += 1) {
+    vi.advanceTimersByTime(10 + pace.answered(false));
+  }
+  expect(answers).toBeLessThan(350);
+  vi.advanceTimersByTime(10 * SECONDS);
+  expect(pace.answered(false)).toBe(0);
+});

@@ -21,6 +21,13 @@ const SOON_MS = 3 * LONGEST_REFUSAL_WAIT_MS;
 /** After an answer that brought nothing, though the homeserver should have held it back. */
 const LONGEST_IDLE_WAIT_MS = 5000;
 
+/**
+ * So many answers in a second are too many for longer than a moment: anybody can send the reader's devices something at any
+ * time, and each time the homeserver is asked anew. What comes in between comes together.
+ */
+const EACH_MS = 200;
+const MOMENT_MS = 40 * EACH_MS;
+
 /** How the loop and the homeserver stand. */
 type Contact =
   /** Nothing was answered in this run yet, and nothing has failed. */
@@ -53,6 +60,8 @@ export class SyncPace {
   #failedAt = 0;
   /** Answers in a row that came too soon. */
   #idle = 0;
+  /** When the answers so far would be through, had they come one each time. */
+  #throughAt = 0;
   /** Positions in a row that the homeserver refused soon after the one before. */
   #refused = 0;
   #refusedAt = Number.NEGATIVE_INFINITY;
@@ -89,7 +98,10 @@ export class SyncPace {
     this.#contact = "Following";
     this.#failures = 0;
     this.#idle = isTooSoon ? this.#idle + 1 : 0;
-    return isTooSoon ? Math.min(LONGEST_IDLE_WAIT_MS, 250 * 2 ** this.#idle) : 0;
+    const now = performance.now();
+    this.#throughAt = Math.max(this.#throughAt, now) + EACH_MS;
+    const floodMs = Math.max(0, this.#throughAt - now - MOMENT_MS);
+    return isTooSoon ? Math.min(LONGEST_IDLE_WAIT_MS, 250 * 2 ** this.#idle) : floodMs;
   }
 
   /**
