@@ -29,12 +29,15 @@ export function personFace(userId: string, name?: string, avatarUrl?: string): P
 
 /** No name that anybody goes by is longer. */
 const LONGEST_NAME = 100;
+/** The same of one with an id behind it, which is to be seen on the same line. */
+const LONGEST_BEFORE_ID = 30;
+
+const cut = (name: string, length: number): string =>
+  name.length > length ? `${name.slice(0, length).replace(/[\uD800-\uDBFF]$/, "")}…` : name;
 
 /** As much of a person's name as stands among what others say: some fill the room with it. */
-export function nameAmongOthers({ displayName }: Pick<PersonFace, "displayName">): string {
-  const name = displayName.replace(/\s+/g, " ");
-  return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME).replace(/[\uD800-\uDBFF]$/, "")}…` : name;
-}
+export const nameAmongOthers = ({ displayName }: Pick<PersonFace, "displayName">): string =>
+  cut(displayName.replace(/\s+/g, " "), LONGEST_NAME);
 
 /** An id within a name, also by a colon that only looks like one. */
 const NAMES_AN_ID = /@\S*[:\u0589\u05c3\u02d0\u02f8\u2236\ua789]\S/;
@@ -45,7 +48,7 @@ const NAMES_AN_ID = /@\S*[:\u0589\u05c3\u02d0\u02f8\u2236\ua789]\S/;
  */
 export function nameToldApart(name: string, userId: string, isTaken: boolean): string {
   const namesAnId = name !== userId && NAMES_AN_ID.test(name.normalize("NFKC"));
-  return isTaken || namesAnId ? `${name} (${userId})` : name;
+  return isTaken || namesAnId ? `${cut(name, LONGEST_BEFORE_ID)} (${userId})` : name;
 }
 
 /** A face by what a profile or a member event says of a person. */

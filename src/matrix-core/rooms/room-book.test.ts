@@ -217,6 +217,7 @@ test("whoever invites under the name of somebody in the reader's rooms has their
   expect(await inviterNamed("\u041dora  Moss")).toBe("\u041dora Moss (@eve:evil)");
   expect(await inviterNamed("Hora Moss", ADA)).toBe("Hora Moss");
   expect(await inviterNamed(`Hora Moss (${ADA})`)).toBe(`Hora Moss (${ADA}) (@eve:evil)`);
+  expect(await inviterNamed(`Hora Moss${" .".repeat(40)}`)).toMatch(/^Hora Moss .{20}… \(@eve:evil\)$/);
   await sync({ timeline: { events: [member(BEN, "Eve")] } });
   expect(await inviterNamed("EVE")).toBe("EVE (@eve:evil)");
   expect(await inviterNamed("kim")).toBe("kim (@eve:evil)");
