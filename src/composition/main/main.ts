@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { desktopPlatformOf } from "../../features/diagnostics/system-facts.ts";
 import type { PackedSettings } from "../../installation/interface.ts";
+import { followTimeZone } from "../../shared/node/time-zone.ts";
 import { Talvero } from "./talvero.ts";
 
 declare const TALVERO_VERSION: string;
@@ -33,3 +34,5 @@ const talvero = new Talvero({
 });
 // Not awaited: the build gives a program that waits at its top further files to load before it begins.
 void talvero.start();
+// Its log files are named by the day.
+followTimeZone();

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { MediaInfo } from "../../shared/core-port/messages.ts";
 import { personFace } from "../events/face.ts";
 import { type OwnItem, plainItem } from "./item-builder.ts";
@@ -130,6 +130,21 @@ test("rows that did not change are the same records", () => {
   const before = rowsOf({ ...layout, entries }, plainRows);
   const after = rowsOf({ ...layout, entries: [...entries, message("c", 2)] }, plainRows);
   expect(after.slice(0, 4).every((row, index) => row === before[index])).toBe(true);
+});
+
+test("in another time zone each day's line stands above that day's messages", () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const plainRows = new Map();
+  const entries = ["2026-01-02T00:30Z", "2026-01-02T12:00Z"].map((at) => {
+    const time = Date.parse(at);
+    return { ...message(at, 0), time };
+  });
+  const daysIn = (zone: string): readonly number[] => {
+    vi.stubEnv("TZ", zone);
+    const rows = rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, plainRows);
+    return rows.flatMap(({ kind, timestampMs = 0 }) => (kind === "DateDivider" ? new Date(timestampMs).getDate() : []));
+  };
+  expect([daysIn("UTC"), daysIn("America/New_York")]).toEqual([[2], [1, 2]]);
 });
 
 test("a row that thousands have read names some of them and counts the others", () => {

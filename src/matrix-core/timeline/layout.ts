@@ -67,7 +67,10 @@ export function rowsOf(
   const passing = new Map<string | undefined, Row>();
   const passed = new Set<Row>();
   const addPlain = (kind: MessageItemKind, itemId: string, time?: number): void => {
-    const item = plainRows.get(itemId) ?? plainItem(kind, itemId, time);
+    const known = plainRows.get(itemId);
+    // In another time zone a day begins with another message.
+    const isOfDay = known?.timestampMs === undefined || new Date(known.timestampMs).toDateString() === day;
+    const item = known && isOfDay ? known : plainItem(kind, itemId, time);
     plainRows.set(itemId, item);
     rows.push({ item, readBy: [], ends: [] });
     passing.clear();

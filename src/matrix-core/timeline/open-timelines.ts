@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { RecoveryStatus } from "../../shared/core-port/encryption.ts";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { Logger } from "../../shared/log.ts";
+import { followTimeZone } from "../../shared/node/time-zone.ts";
 import { isReplyUnread } from "../attention/unread.ts";
 import { threadRootOf } from "../events/event-kinds.ts";
 import { IGNORED, ignoredPeople } from "../events/ignored.ts";
@@ -277,6 +278,11 @@ export function openTimelines(options: OpenTimelinesOptions) {
     for (const entry of [...open]) if (entry.roomId === roomId) entry.rows.refresh();
   });
 
+  // The lines between days stand elsewhere then.
+  const unfollowZone = followTimeZone(() => {
+    for (const { rows } of [...open]) rows.refresh();
+  });
+
   const unfollowUnderWay = underWay.follow((id) => {
     for (const { rows } of [...open]) {
       rows.touch(ids.eventOf(id) ?? id);
@@ -307,6 +313,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       unfollowChanges();
       unfollowOutbox();
       unfollowUnderWay();
+      unfollowZone();
     },
   };
 }
