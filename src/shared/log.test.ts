@@ -3,6 +3,14 @@ import { CoreError } from "./core-error.ts";
 
 const time = new Date(2026, 2, 5, 9, 4, 3, 7).getTime();
 
+const STACK = `Error: m
+    at readFile (node:fs:440:1)
+    at async Store.read (file:///home/kim lee/(old)/core.mjs:12:3)
+    at http://app/own file.js:4:5
+    at a (C:\\Users\\kim\\b.js:1:1)
+    at c (/d.js:1:1)
+    at e (/f.js:1:1)`;
+
 /** Each test has an instance of the module of its own, as a process has. */
 let log: typeof import("./log.ts");
 beforeEach(async () => {
@@ -15,7 +23,7 @@ test("a line names the local time, the level, the module, what happened and the 
   loop.self = loop;
   const fields = {
     message: "port b=1",
-    error: new Error("m"),
+    error: Object.assign(new Error("m"), { stack: STACK }),
     core: new CoreError({ kind: "Store", message: "disk full" }),
     loop,
     gone: undefined,
@@ -33,6 +41,7 @@ test("a line names the local time, the level, the module, what happened and the 
   } as const;
   expect(log.formatLogLine(record)).toBe(
     "2026-03-05 09:04:03.007 [ERR] composition/core-host/main it failed message=port b=1 error=Error: m " +
+      "[async Store.read (core.mjs:12:3) < own file.js:4:5 < a (b.js:1:1) < c (d.js:1:1)] " +
       'core=CoreError(Store): disk full loop=(no JSON form) gone=undefined none=null huge=12 call=(function) list=[1,{"a":true}]',
   );
   expect(log.formatLogLine({ ...record, level: "trace", fields: {} })).toMatch(/ \[VRB\] .* it failed$/);

@@ -100,13 +100,27 @@ export function localTime(time: number): string {
   return `${day} ${clock}.${padded(date.getMilliseconds(), 3)}`;
 }
 
-/** The text of a field's value. An error shows its name, its kind when it has one, and its message. */
+/** So many calls tell how the code came to an error. */
+const MOST_CALLS = 4;
+
+/**
+ * Where in the code an error was thrown, and by which calls. Of the files only the names: their folders may tell whose they are.
+ */
+function placeOf({ stack = "" }: Error): string {
+  const calls = stack.split("\n").flatMap((line) => /^\s+at (?!.*\bnode:)(.*)/.exec(line)?.[1] ?? []);
+  const places = calls.slice(0, MOST_CALLS).map((call) => call.replace(/^([^(\\/]*\()?.*[\\/]/, "$1"));
+  return places.length > 0 ? ` [${places.join(" < ")}]` : "";
+}
+
+/** The text of a field's value. An error shows its name, its message, and its kind; one that nobody foresaw has none, but a place. */
 function fieldText(value: unknown): string {
   try {
     if (typeof value === "string") return value;
     if (value instanceof Error) {
-      const kind = "kind" in value && typeof value.kind === "string" ? `(${value.kind})` : "";
-      return `${value.name}${kind}: ${value.message}`;
+      const isForeseen = "kind" in value && typeof value.kind === "string";
+      return isForeseen
+        ? `${value.name}(${value.kind}): ${value.message}`
+        : `${value.name}: ${value.message}${placeOf(value)}`;
     }
     if (value === undefined || typeof value === "bigint") return String(value);
     if (typeof value === "function" || typeof value === "symbol") return `(${typeof value})`;

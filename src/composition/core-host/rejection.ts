@@ -12,18 +12,8 @@ export function kindOf(failure: unknown): string | undefined {
 /** Any failure as it leaves this process. */
 export function rejectionOf(failure: unknown): Rejection {
   const kind = kindOf(failure);
-  if (kind === undefined) logger.warn("something failed unforeseen", { error: failure, at: placeOf(failure) });
+  if (kind === undefined) logger.warn("something failed unforeseen", { error: failure });
   return { kind: kind ?? "Failed", message: reasonOf(failure) };
-}
-
-/** Where in the code a failure arose. */
-function placeOf(failure: unknown): string | undefined {
-  return failure instanceof Error
-    ? failure.stack
-        ?.split("\n")
-        .find((line) => /^\s+at /.test(line))
-        ?.trim()
-    : undefined;
 }
 
 /** A refusal of the core host's own. */

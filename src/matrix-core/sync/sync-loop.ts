@@ -66,7 +66,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
   let isAway = false;
   /** When the last answer came, by the time that the machine has been up, its sleep included. */
   let answeredAt = Number.NEGATIVE_INFINITY;
-  /** Why the last request failed. */
+  /** Why the last request failed; none after an answer. */
   let failure: string | undefined;
 
   let state: SyncState = "Idle";
@@ -92,6 +92,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
       await apply(answer, since, uptime() - answeredAt > MISSED_S);
       place.goOn(answer);
       answeredAt = uptime();
+      failure = undefined;
       setState("Running");
       tellSynced();
       return pace.answered(isTooSoon);
@@ -115,7 +116,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     const isOffline = error instanceof HomeserverError && error.kind === "Network";
     const reason = reasonOf(error);
     // What fails after an outage is often something else than the outage.
-    if (!pace.isFailing || reason !== failure) log.warn("a sync failed", { error });
+    if (reason !== failure) log.warn("a sync failed", { error });
     failure = reason;
     const waitMs = pace.failed(error);
     setState(!isOffline ? "Error" : network.isTrusted ? "Offline" : "Untrusted");

@@ -72,10 +72,6 @@ export class SyncPace {
     this.#network = network;
   }
 
-  get isFailing(): boolean {
-    return this.#failures > 0;
-  }
-
   /** For the next request, which asks for the whole account or for what is new. */
   terms(isWhole: boolean, pollMs: number): Terms {
     const isBroken = this.#contact === "Broken";
