@@ -57,6 +57,15 @@ test("an upgraded channel stays in its space until the reader is in the new room
   expect(hidden()).toEqual(["old"]);
 });
 
+test("an upgraded space stands on the rail once, where it stood", () => {
+  const old = { ...space("old", "channel"), successor: "new", since: 1 };
+  const { arranged } = arrangedOf(old, { ...space("other"), since: 2 }, room("channel"));
+  const rail = () => arranged.map.spaces.map(({ spaceId }) => spaceId);
+  expect(rail()).toEqual(["old", "other"]);
+  arranged.take(entries({ ...space("new", "channel"), predecessor: "old", since: 3 }));
+  expect([rail(), arranged.map.places.get("channel")?.spaceId]).toEqual([["new", "other"], "new"]);
+});
+
 test("a closed conversation that is opened again stays through what is said about it, until it is closed once more", () => {
   const closed = room("chat", { isClosed: true });
   const { arranged, hidden } = arrangedOf(closed);

@@ -1,7 +1,7 @@
 import { isJoinedSpace, type NewEntries, type RoomEntry } from "./room-entry.ts";
 import type { EntryChange } from "./sorted-list.ts";
 import { mapSpaces, type SpaceMap, type SpaceNode } from "./space-map.ts";
-import { goesOnElsewhere, withUpgradedRooms } from "./upgrades.ts";
+import { goesOnElsewhere, newestSpaces, withUpgradedRooms } from "./upgrades.ts";
 
 /** What new entries changed, also in those of other rooms. */
 export interface Rearranged {
@@ -87,9 +87,8 @@ export class ArrangedRooms {
       set(roomId, entry && { ...entry, isClosed, isInSpace: this.#map.places.has(roomId), isReplaced });
     }
     if (spacesChanged || successorsChanged) {
-      const joined = [...this.#entries.values()].filter(isJoinedSpace);
       this.#map = mapSpaces(
-        withUpgradedRooms(this.#entries, joined),
+        withUpgradedRooms(this.#entries, newestSpaces(this.#entries)),
         withUpgradedRooms(this.#entries, this.#otherSpaces),
       );
       for (const [roomId, entry] of this.#entries) {

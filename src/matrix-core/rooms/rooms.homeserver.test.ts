@@ -372,6 +372,10 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
   expect(byName.rows()).toHaveLength(2);
   reader.goOnIn(successor);
   expect(byName.rows()).toHaveLength(1);
+  // Whoever leaves it leaves the old one too, which would be back on the list.
+  await reader.leaveRoom(successor);
+  expect((await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms")).joined_rooms).toEqual([]);
+  expect(byName.rows()).toHaveLength(0);
 });
 
 test("a join whose answer never comes is one all the same, once the sync has the room", async () => {

@@ -44,6 +44,7 @@ import { followRoomList } from "./room-lists.ts";
 import { roomSettingsOperations } from "./room-settings.ts";
 import { sharedRoomIds } from "./shared-rooms.ts";
 import { followSpace, openSpaceDirectory } from "./space-tree.ts";
+import { newestOf } from "./upgrades.ts";
 
 const log = new Logger("matrix-core/rooms/rooms");
 
@@ -126,8 +127,9 @@ export function startRooms(
     async spacePlace(spaceId: string): Promise<string | undefined> {
       await arrivals.settled(spaceId);
       if (book.entries.get(spaceId)?.membership !== "join") return undefined;
+      const newest = newestOf(book.entries, spaceId);
       const shown = book.spaces.find(
-        (space) => space.spaceId === spaceId || space.categories.some((category) => category.spaceId === spaceId),
+        (space) => space.spaceId === newest || space.categories.some((category) => category.spaceId === newest),
       );
       return shown?.spaceId;
     },

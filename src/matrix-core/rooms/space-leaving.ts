@@ -12,6 +12,7 @@ import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import type { MappedSpace } from "./space-map.ts";
+import { goesOnElsewhere, withEarlierRooms } from "./upgrades.ts";
 
 const log = new Logger("matrix-core/rooms/space-leaving");
 
@@ -107,7 +108,12 @@ export function spaceLeaving(
   // Whoever comes back while that waits for the homeserver stays.
   arrivals.follow((roomId) => void leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId)));
 
-  const leaveFrom = (spaceId: string, roomIds: readonly string[]): Promise<void> => {
+  const leaveFrom = (spaceId: string, partIds: readonly string[]): Promise<void> => {
+    // The old rooms of those that were upgraded would be back on the lists.
+    const earlier = withEarlierRooms(book.entries, [spaceId, ...partIds])
+      .map((room) => room.summary.roomId)
+      .filter((id) => id !== spaceId && goesOnElsewhere(book.entries, id));
+    const roomIds = [...new Set([...partIds, ...earlier])];
     const joins = [spaceId, ...roomIds].flatMap((roomId) => ownEvent(roomId)?.event_id ?? []);
     return leaveAll({ spaceId, roomIds, joins });
   };

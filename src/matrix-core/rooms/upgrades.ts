@@ -1,4 +1,4 @@
-import type { RoomEntry } from "./room-entry.ts";
+import { isJoinedSpace, type RoomEntry } from "./room-entry.ts";
 
 type Entries = ReadonlyMap<string, RoomEntry>;
 
@@ -22,6 +22,25 @@ export function goesOnElsewhere(entries: Entries, roomId: string): boolean {
     last = nextOf(entries, last);
   }
   return last !== roomId;
+}
+
+/** The room or space in which one has gone on by now, as far as the reader is in it. */
+export function newestOf(entries: Entries, roomId: string): string {
+  const next = goesOnElsewhere(entries, roomId) ? entries.get(roomId)?.successor : undefined;
+  return next === undefined ? roomId : newestOf(entries, next);
+}
+
+/** The reader's spaces without those that went on in another one, which has their place on the rail. */
+export function newestSpaces(entries: Entries): readonly RoomEntry[] {
+  const spaces = [...entries.values()].filter(isJoinedSpace);
+  return spaces.flatMap((space) => {
+    const { roomId } = space.summary;
+    if (goesOnElsewhere(entries, roomId)) return [];
+    const earlier = spaces.filter((other) => other !== space && newestOf(entries, other.summary.roomId) === roomId);
+    const order = [space, ...earlier].find((each) => each.order !== undefined)?.order;
+    const since = Math.min(...[space, ...earlier].map((each) => each.since));
+    return { ...space, since, ...(order !== undefined && { order }) };
+  });
 }
 
 /** Rooms with those that went on in them, as far as the reader is in these. */
