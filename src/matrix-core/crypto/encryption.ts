@@ -17,7 +17,6 @@ import { recoveryKeyId } from "./identity-facts.ts";
 import { startIdentityReset } from "./identity-reset.ts";
 import { watchIdentity } from "./identity-watch.ts";
 import { keepDeviceKnown } from "./known-device.ts";
-import { askForMissingKeys } from "./missing-keys.ts";
 import { recoveryOperations } from "./recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import { recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
@@ -45,7 +44,6 @@ export function startEncryption(
   const { own, rooms } = context;
   const watch = watchIdentity(context, link);
   keepDeviceKnown(context, link);
-  askForMissingKeys(context, link, watch);
   const verifying = startVerifying(context, link, watch, conversationWith, names);
 
   const hasPassed = (): boolean => keptValue(own, PASSED) === true && !isKeyLost(own, recoveryKeyId(rooms));

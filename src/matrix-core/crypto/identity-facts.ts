@@ -36,8 +36,8 @@ export const BACKUP_VERDICT = "crypto/backup-verdict";
 interface BackupVerdict {
   /** None where there was no backup. */
   readonly version?: string;
-  /** The recovery key turned out not to open it, its reader goes on without it, or the homeserver took none after it. */
-  readonly state: "Apart" | "GivenUp" | "NotOffered";
+  /** The recovery key turned out not to open it, its reader goes on as if there were none, or the homeserver took no other. */
+  readonly state: "Apart" | "None" | "NotOffered";
 }
 
 /** Asks the encryption layer and the homeserver how the account's encryption stands. Fails without a network. */

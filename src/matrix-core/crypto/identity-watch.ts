@@ -6,7 +6,8 @@ import { waitAfter } from "../session/wait-after.ts";
 import { type Told, told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { readIdentityFacts } from "./identity-facts.ts";
-import { type IdentityFacts, recoveryStatusOf } from "./recovery-state.ts";
+import { askingForKeys } from "./missing-keys.ts";
+import { canAskForKeys, type IdentityFacts, needsBackupKey, recoveryStatusOf } from "./recovery-state.ts";
 
 const log = new Logger("matrix-core/crypto/identity-watch");
 
@@ -14,7 +15,8 @@ const log = new Logger("matrix-core/crypto/identity-watch");
 const SETTLE_MS = 100;
 /**
  * While recovery is renewed, here or on another device, it looks for some steps as if it had to be set up. That takes the
- * reader's rooms off the screen, so nobody is told unless it stays so.
+ * reader's rooms off the screen, so nobody is told unless it stays so. Nor is anybody asked so soon for the key of a backup
+ * that another device may be about to hand over.
  */
 const RENEWAL_MS = 10_000;
 const LONGEST_WAIT_MS = 60_000;
@@ -49,13 +51,26 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   const check = async (): Promise<IdentityFacts> => {
     const found = await readIdentityFacts(await link.crypto(), context);
     if (isClosed) return found;
-    const isUndone = facts.value !== undefined && !mustSetUp(facts.value) && mustSetUp(found);
+    askForKeys(found);
+    const before = facts.value;
+    const mayBeHandedOver = canAskForKeys(found) && needsBackupKey(found);
+    const isUndone =
+      before !== undefined &&
+      ((mustSetUp(found) && !mustSetUp(before)) || (mayBeHandedOver && !needsBackupKey(before)));
     renewedSince = isUndone ? (renewedSince ?? performance.now()) : undefined;
-    if (renewedSince !== undefined && performance.now() - renewedSince < RENEWAL_MS) checkIn(RENEWAL_MS);
-    else if (JSON.stringify(found) !== JSON.stringify(facts.value)) facts.tell(found);
+    if (renewedSince === undefined || performance.now() - renewedSince >= RENEWAL_MS) {
+      tellNew(found);
+    } else {
+      checkIn(RENEWAL_MS);
+      if (mayBeHandedOver) tellNew({ ...found, backup: "Locked" });
+    }
     return found;
   };
+  const tellNew = (now: IdentityFacts): void => {
+    if (JSON.stringify(now) !== JSON.stringify(facts.value)) facts.tell(now);
+  };
   const checkSoon = (): void => checkIn(SETTLE_MS);
+  const askForKeys = askingForKeys(context, link, checkSoon);
   const checkIn = (ms: number): void => {
     if (isClosed || !isSynced) return;
     clearTimeout(timer);

@@ -2,8 +2,7 @@ import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import type { IdentityWatch } from "./identity-watch.ts";
-import { canAskForKeys } from "./recovery-state.ts";
+import { canAskForKeys, type IdentityFacts } from "./recovery-state.ts";
 
 const log = new Logger("matrix-core/crypto/missing-keys");
 
@@ -12,11 +11,14 @@ const FIRST_WAIT_MS = 3000;
 const LONGEST_WAIT_MS = 2 * 60_000;
 
 /**
- * Asks the reader's other devices for the account's keys that this one lacks: after its verification, or where another device
- * began a new key backup.
+ * Gives what asks the reader's other devices for the account's keys that this one lacks: after its verification, or where
+ * another device began a new key backup. `onCome` hears when there is nothing more to ask for.
  */
-export function askForMissingKeys(context: SessionContext, link: CryptoLink, watch: IdentityWatch): void {
-  const { closing } = context;
+export function askingForKeys(
+  { closing }: SessionContext,
+  link: CryptoLink,
+  onCome: () => void,
+): (facts: IdentityFacts) => void {
   let isAsking = false;
 
   /** They hand the keys over only once they know this device as verified, and may hear of that later than of the question. */
@@ -26,12 +28,12 @@ export function askForMissingKeys(context: SessionContext, link: CryptoLink, wat
       await pause(waitMs, closing);
       if (closing.aborted) return;
       // Nobody tells of each key that comes.
-      if (!(await crypto.olmMachine.requestMissingSecretsIfNeeded())) return watch.checkSoon();
+      if (!(await crypto.olmMachine.requestMissingSecretsIfNeeded())) return onCome();
       await crypto.outgoingRequestsManager.doProcessOutgoingRequests();
     }
   };
 
-  watch.facts.follow((facts) => {
+  return (facts) => {
     if (isAsking || !canAskForKeys(facts)) return;
     isAsking = true;
     ask()
@@ -39,5 +41,5 @@ export function askForMissingKeys(context: SessionContext, link: CryptoLink, wat
       .finally(() => {
         isAsking = false;
       });
-  });
+  };
 }

@@ -1,5 +1,12 @@
-import { createClient } from "matrix-js-sdk";
-import { type CryptoApi, deriveRecoveryKeyFromPassphrase } from "matrix-js-sdk/lib/crypto-api/index.js";
+import { createClient, type MatrixClient } from "matrix-js-sdk";
+import {
+  type CryptoApi,
+  CryptoEvent,
+  deriveRecoveryKeyFromPassphrase,
+  VerificationPhase,
+  VerificationRequestEvent,
+  VerifierEvent,
+} from "matrix-js-sdk/lib/crypto-api/index.js";
 import { encodeRecoveryKey } from "matrix-js-sdk/lib/crypto-api/recovery-key.js";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { coreFolder, failureKind } from "../../testing/core-run.ts";
@@ -15,8 +22,14 @@ const ROUNDS = 1000;
 /** Makes an account's keys as an earlier client did, and gives what its reader kept of them. */
 type KeyMaking = (crypto: CryptoApi, person: TestAccount) => Promise<string>;
 
-/** A device of another client's, which has written a message in an encrypted room and backed its key up. */
+/** A device of another client's, which has written a message in an encrypted room and backed its key up, and then ends. */
 async function writtenElsewhere(makeKeys: KeyMaking) {
+  const { client, ...written } = await writingElsewhere(makeKeys);
+  client.stopClient();
+  return written;
+}
+
+async function writingElsewhere(makeKeys: KeyMaking) {
   const person = await newAccount(inject("homeserver"), "ada");
   const room = await person.createRoom({ encrypted: true });
   // It keeps the library from writing to the console.
@@ -45,8 +58,18 @@ async function writtenElsewhere(makeKeys: KeyMaking) {
   const kept = await makeKeys(client.getCrypto() as CryptoApi, person);
   await client.sendTextMessage(room, WRITTEN);
   await expect.poll(() => person.call("GET", "/room_keys/version"), { timeout: 20_000 }).toMatchObject({ count: 1 });
-  client.stopClient();
-  return { person, room, kept };
+  return { client, person, room, kept };
+}
+
+/** Has a device's reader accept a verification, and find that the emoji match. */
+function agreeing(client: MatrixClient): void {
+  client.on(CryptoEvent.VerificationRequestReceived, async (request) => {
+    await request.accept();
+    request.on(VerificationRequestEvent.Change, () => {
+      request.verifier?.on(VerifierEvent.ShowSas, ({ confirm }) => confirm());
+      if (request.phase === VerificationPhase.Started) void request.verifier?.verify().catch(() => undefined);
+    });
+  });
 }
 
 const makeIdentity = (crypto: CryptoApi): Promise<void> =>
@@ -133,14 +156,16 @@ async function signedIn(person: TestAccount) {
   const app = await folder.open();
   const session = await app.loginWithPassword(person.homeserver, person.userName, person.password);
   const last: { step?: object; status?: string } = {};
+  const steps: object[] = [];
   session.followRecoveryStep((step) => {
     last.step = step;
+    steps.push(step);
   });
   session.followRecovery((status) => {
     last.status = status;
   });
   const reach = (wanted: object) => expect.poll(() => last, { timeout: 20_000 }).toMatchObject(wanted);
-  return { session, reach };
+  return { session, reach, steps };
 }
 
 const ASKED_BESIDE_THE_ROOMS = { step: { kind: "Passed" }, status: "Incomplete" };
@@ -214,6 +239,28 @@ test("an identity opens with its recovery key where the key backup was deleted, 
   const later = await signedIn(person);
   await later.session.recover(kept);
   await later.reach({ status: "Enabled" });
+});
+
+test("whoever never had a recovery key reads their history once the phone has verified this device", async () => {
+  const { client, person, room } = await writingElsewhere(async (crypto) => {
+    await makeIdentity(crypto);
+    await crypto.resetKeyBackup();
+    return "";
+  });
+  onTestFinished(() => client.stopClient());
+  agreeing(client);
+  const backup = await person.call<{ version: string }>("GET", "/room_keys/version");
+  const { session, reach, steps } = await signedIn(person);
+  await reach({ step: { kind: "SetUp", refusal: "OtherDevice" } });
+  const verification = await session.requestVerification();
+  verification.followStages(({ kind }) => kind === "Comparing" && void verification.confirm());
+  await expect.poll(() => steps.at(-1), { timeout: 20_000 }).toEqual({ kind: "SetUp" });
+  expect(steps, "nobody is asked for a key that they never had").not.toContainEqual(ASKED_FIRST.step);
+  await session.setUpRecovery();
+  await reach({ status: "Enabled" });
+  const chat = await followRoom(session, room);
+  await until(chat.texts, (texts) => texts.includes(WRITTEN));
+  expect(await person.call("GET", "/room_keys/version")).toMatchObject({ version: backup.version });
 });
 
 test("whoever has lost the device with their keys gets one recovery key, which opens all from then on", async () => {

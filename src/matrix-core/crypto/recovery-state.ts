@@ -20,11 +20,10 @@ export interface IdentityFacts {
   /** What a recovery key opens: nothing, as there is none; every secret; or not all of them. */
   readonly recoveryKey: "None" | "Opens" | "Lacks";
   /**
-   * The homeserver's key backup: none, in use by this device, or one whose key is not here. Apart is one that only a key of
-   * its own opens, which its reader may have from an earlier client, and GivenUp one that they go on without. Some offer no
-   * backup.
+   * The homeserver's key backup: none, or none that its reader still wants; in use by this device; or one whose key is not
+   * here. Apart is one that only a key of its own opens, which its reader may have from an earlier client. Some offer no backup.
    */
-  readonly backup: "None" | "Used" | "Locked" | "Apart" | "GivenUp" | "NotOffered";
+  readonly backup: "None" | "Used" | "Locked" | "Apart" | "NotOffered";
   /** Another device of the reader's is verified and so holds the keys. */
   readonly hasOtherDevice: boolean;
 }
@@ -33,7 +32,7 @@ export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStat
   if (!facts) return "Unknown";
   const { recoveryKey, hasIdentity, offersIdentity, backup } = facts;
   if (!offersIdentity && backup === "NotOffered") return "NotOffered";
-  if (recoveryKey === "None" || backup === "GivenUp" || needsBackupKey(facts)) return "Disabled";
+  if (recoveryKey === "None" || needsBackupKey(facts)) return "Disabled";
   // A recovery key that does not open everything is worth as much as none to a device that can make a new one.
   if (recoveryKey === "Lacks") return refusalOf(facts) ? "Incomplete" : "Disabled";
   if (lacksKeys(facts)) return "Incomplete";

@@ -112,7 +112,7 @@ export function recoveryOperations(
     async setUpRecovery(): Promise<string> {
       const facts = await watch.check();
       if (!needsBackupKey(facts)) return setUp(facts);
-      await judgeBackup(context, "GivenUp");
+      await judgeBackup(context, "None");
       return setUp(await watch.check());
     },
 
