@@ -30,14 +30,20 @@ export const WANTS_APPROVAL = "crypto/wants-approval";
 /** Kept once the homeserver turned out to keep no identities. */
 export const NO_IDENTITIES = "crypto/no-identities";
 
-/** Kept of a key backup that isn't what the account's data make of it. */
-export const BACKUP_VERDICT = "crypto/backup-verdict";
+/**
+ * Kept of the backup's key that lies behind the recovery key, as it lies there, once it turned out to be that of another
+ * backup.
+ */
+const OUTDATED_BACKUP_KEY = "crypto/outdated-backup-key";
+
+/** Kept of a key backup that is as good as none. */
+const BACKUP_VERDICT = "crypto/backup-verdict";
 
 interface BackupVerdict {
   /** None where there was no backup. */
   readonly version?: string;
-  /** The recovery key turned out not to open it, its reader goes on as if there were none, or the homeserver took no other. */
-  readonly state: "Apart" | "None" | "NotOffered";
+  /** Its reader goes on without it, or the homeserver took no other. */
+  readonly state: "None" | "NotOffered";
 }
 
 /** Asks the encryption layer and the homeserver how the account's encryption stands. Fails without a network. */
@@ -88,7 +94,7 @@ export async function readBackup(homeserver: Homeserver): Promise<ServerBackup> 
     .catch(whereRefusedForGood(() => ({ isOffered: false, about: {} })));
 }
 
-/** Keeps what turned out of the homeserver's newest key backup. */
+/** Keeps that the homeserver's newest key backup is as good as none. */
 export async function judgeBackup(
   { own, homeserver }: Pick<SessionContext, "own" | "homeserver">,
   state: BackupVerdict["state"],
@@ -111,7 +117,7 @@ export async function backupState(
   const verdict = keptValue<BackupVerdict>(own, BACKUP_VERDICT);
   if (verdict && verdict.version === version) return verdict.state;
   if (version === undefined) return "None";
-  if (isBehind(rooms, BACKUP_SECRET, recoveryKeyId(rooms))) return "Locked";
+  if (opensBackup(own, rooms)) return "Locked";
   // Nobody ever got the key of one whose making broke off, and nothing lies in it.
   return count === 0 ? "None" : "Apart";
 }
@@ -150,6 +156,23 @@ export const backupKeyIds = (rooms: RoomStore): readonly string[] =>
 const isBehind = (rooms: RoomStore, secret: string, keyId: string | undefined): boolean =>
   keyId !== undefined && record(rooms.accountData(0, secret)?.encrypted)?.[keyId] !== undefined;
 
+/** The backup's key as it lies behind the recovery key in use. */
+function sealedBackupKey(rooms: RoomStore): string | undefined {
+  const sealed = record(rooms.accountData(0, BACKUP_SECRET)?.encrypted)?.[recoveryKeyId(rooms) ?? ""];
+  return sealed === undefined ? undefined : JSON.stringify(sealed);
+}
+
+/** Whether the recovery key in use opens the newest key backup, as far as anybody knows. */
+function opensBackup(own: Database, rooms: RoomStore): boolean {
+  const sealed = sealedBackupKey(rooms);
+  return sealed !== undefined && sealed !== keptValue(own, OUTDATED_BACKUP_KEY);
+}
+
+/** Keeps whether it did. */
+export function noteBackupOpened({ own, rooms }: Pick<SessionContext, "own" | "rooms">, isOpened: boolean): void {
+  keepValue(own, OUTDATED_BACKUP_KEY, isOpened ? undefined : sealedBackupKey(rooms));
+}
+
 function whatRecoveryOpens(
   own: Database,
   rooms: RoomStore,
@@ -161,9 +184,9 @@ function whatRecoveryOpens(
   const outdated = keptValue(own, OUTDATED_RECOVERY);
   const opensIdentity =
     outdated !== true && outdated !== id && IDENTITY_SECRETS.every((secret) => isBehind(rooms, secret, id));
-  const opensBackup = isBehind(rooms, BACKUP_SECRET, id);
+  const isBackupBehind = opensBackup(own, rooms);
   // Whatever else it lacks, the reader is asked for a key that gives this device something.
-  if ((hasIdentity && !holdsIdentity && opensIdentity) || (backup === "Locked" && opensBackup)) return "Opens";
-  const isWhole = (!hasIdentity || opensIdentity) && (backup === "Apart" || backup === "NotOffered" || opensBackup);
+  if ((hasIdentity && !holdsIdentity && opensIdentity) || (backup === "Locked" && isBackupBehind)) return "Opens";
+  const isWhole = (!hasIdentity || opensIdentity) && (backup === "Apart" || backup === "NotOffered" || isBackupBehind);
   return isWhole ? "Opens" : "Lacks";
 }

@@ -33,8 +33,6 @@ export interface IdentityWatch {
   readonly stalled: Told<true>;
   /** Asks now. Fails without a network. */
   check(): Promise<IdentityFacts>;
-  /** Asks in a moment, and again where the homeserver can't say. */
-  checkSoon(): void;
   close(): void;
 }
 
@@ -118,7 +116,6 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
     facts,
     stalled,
     check,
-    checkSoon,
     close() {
       isClosed = true;
       clearTimeout(timer);

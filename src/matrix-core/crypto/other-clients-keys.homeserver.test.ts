@@ -263,6 +263,25 @@ test("whoever never had a recovery key reads their history once the phone has ve
   expect(await person.call("GET", "/room_keys/version")).toMatchObject({ version: backup.version });
 });
 
+test("a recovery key that another device's newer backup has left behind gives way to one that opens it", async () => {
+  const { client, person, room, kept } = await writingElsewhere(besideNewerBackup);
+  onTestFinished(() => client.stopClient());
+  const { version } = await person.call<{ version: string }>("GET", "/room_keys/version");
+  const { session, reach } = await signedIn(person);
+  await reach(ASKED_BESIDE_THE_ROOMS);
+  await session.recover(kept);
+  const chat = await followRoom(session, room);
+  await until(chat.texts, (texts) => texts.includes(WRITTEN));
+  await reach({ step: { kind: "SetUp" }, status: "Disabled" });
+  const key = await session.setUpRecovery();
+  await reach({ status: "Enabled" });
+  const later = await signedIn(person);
+  await later.reach(ASKED_BESIDE_THE_ROOMS);
+  await later.session.recover(key);
+  await later.reach({ status: "Enabled" });
+  expect(await person.call("GET", "/room_keys/version")).toMatchObject({ version });
+});
+
 test("whoever has lost the device with their keys gets one recovery key, which opens all from then on", async () => {
   const { person } = await writtenElsewhere(async (crypto, person) => {
     const kept = await backupAlone()(crypto, person);

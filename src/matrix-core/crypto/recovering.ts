@@ -9,8 +9,8 @@ import type { CryptoLink } from "./crypto-link.ts";
 import {
   backupKeyIds,
   IDENTITY_SECRETS,
-  judgeBackup,
   NO_IDENTITIES,
+  noteBackupOpened,
   OUTDATED_RECOVERY,
   readBackup,
   recoveryKeyId,
@@ -136,7 +136,7 @@ export function recovering(
       if (isInUse) await crypto.bootstrapSecretStorage({});
     }
     const wantsBackup = backup === "Locked" || backup === "Apart";
-    if (wantsBackup && !opensBackup) await judgeBackup(context, "Apart");
+    if (wantsBackup && isInUse && (isMarked || opensIdentity || opensBackup)) noteBackupOpened(context, opensBackup);
     if ((wantsIdentity || wantsBackup) && !opensIdentity && !opensBackup) {
       await watch.check();
       throw isMarked && !wantsIdentity ? otherBackup() : wrongKey();
