@@ -159,7 +159,8 @@ test("a failure that no view took is in the log", async () => {
     const promise = Promise.resolve();
     window.dispatchEvent(new PromiseRejectionEvent("unhandledrejection", { promise, reason: new Error("dropped") }));
   });
-  const lost = () => bridge.called("log").flatMap(([line]) => line.split("a failure reached nobody error=")[1] ?? []);
+  const lost = () =>
+    bridge.called("log").flatMap(([line]) => /a failure reached nobody error=(.*?) \[/.exec(line)?.[1] ?? []);
   await vi.waitFor(() => expect(lost()).toEqual(["TypeError: thrown", "Error: dropped"]));
 });
 
