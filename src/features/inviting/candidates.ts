@@ -21,16 +21,21 @@ const WHOLE_ID = /^@[^\s:]+:\S+$/;
 
 /**
  * What stands in place of the candidates where there are none, once that is known. Many homeservers find by name only those
- * who share a room with the reader, so that a newcomer needs their friends' ids.
+ * who share a room with the reader, so that a newcomer needs their friends' ids. Nobody is found for the room that they are
+ * in or invited to.
  */
-export function nobodyLine(typed: string, isRead: boolean, hasAnswered: boolean): string | undefined {
+export function nobodyLine(
+  typed: string,
+  { isRead, hasAnswered, isForRoom }: Readonly<Record<"isRead" | "hasAnswered" | "isForRoom", boolean>>,
+): string | undefined {
   const words = typed.trim();
-  if (words !== "" && hasAnswered) {
-    return WHOLE_ID.test(words)
-      ? NO_RESULTS
-      : `${NO_RESULTS}. Whoever shares no room with you may be found only by their whole ID, such as @name:server.`;
+  if (words === "" || !hasAnswered) {
+    return isRead ? "Search for people by their name, or by their whole ID, such as @name:server." : undefined;
   }
-  return isRead ? "Search for people by their name, or by their whole ID, such as @name:server." : undefined;
+  if (!WHOLE_ID.test(words)) {
+    return `${NO_RESULTS}. Whoever shares no room with you may be found only by their whole ID, such as @name:server.`;
+  }
+  return isForRoom ? `${NO_RESULTS}. Whoever is here or invited already isn't listed.` : NO_RESULTS;
 }
 
 /**

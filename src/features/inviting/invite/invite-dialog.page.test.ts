@@ -123,7 +123,7 @@ test("whoever has nobody to invite yet is told how to find people", async () => 
   await words(page).fill("nemo");
   await dialog(page).getByText("No results found. ").and(dialog(page).getByText("by their whole ID")).waitFor();
   await words(page).fill("@nemo:sea.test");
-  await dialog(page).getByText("No results found", { exact: true }).waitFor();
+  await dialog(page).getByText("No results found. Whoever is here or invited already isn't listed.").waitFor();
 });
 
 test("a long name leaves room for what is said of it", async () => {

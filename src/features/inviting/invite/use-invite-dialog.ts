@@ -101,7 +101,14 @@ export function useInviteDialog(
       directory.type(words);
     },
     rows,
-    nobody: rows.length > 0 ? undefined : nobodyLine(term, offered !== undefined, directory.hasAnswered(term)),
+    nobody:
+      rows.length > 0
+        ? undefined
+        : nobodyLine(term, {
+            isRead: offered !== undefined,
+            hasAnswered: directory.hasAnswered(term),
+            isForRoom: true,
+          }),
     statusOf,
     invite,
     link,

@@ -76,7 +76,13 @@ export function usePeoplePicker(
     setTerm: (term) => change(withTerm(state, term)),
     rows,
     nobody:
-      rows.length > 0 ? undefined : nobodyLine(state.term, offered !== undefined, directory.hasAnswered(state.term)),
+      rows.length > 0
+        ? undefined
+        : nobodyLine(state.term, {
+            isRead: offered !== undefined,
+            hasAnswered: directory.hasAnswered(state.term),
+            isForRoom: roomId !== undefined,
+          }),
     chips: pickerChips(state),
     picked: pickedPeople(state),
     isTicked: (userId) => isTicked(state, userId),
