@@ -1,10 +1,10 @@
 import { cpSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
-import { beforeAll, describe, expect, inject, test } from "vitest";
+import { beforeAll, describe, expect, inject, test, vi } from "vitest";
 import { coreFolder } from "../testing/core-run.ts";
 import { inBulk, newAccount, type TestAccount } from "../testing/homeserver.ts";
 import { openHomeserverProxy } from "../testing/homeserver-proxy.ts";
-import { followRoom } from "../testing/open-messages.ts";
+import { type FollowedRows, followRoom } from "../testing/open-messages.ts";
 import { Phone } from "../testing/phone.ts";
 import { colourPicture } from "../testing/pictures.ts";
 import { until } from "../testing/plain-session.ts";
@@ -19,7 +19,8 @@ import type { Content } from "./matrix-event.ts";
  */
 
 interface Deed {
-  readonly does: (core: CoreSession) => Promise<unknown>;
+  /** The house is open. */
+  readonly does: (core: CoreSession, house: FollowedRows) => Promise<unknown>;
   /** How the homeserver has it, and how it has it once that is done. */
   readonly told: () => Promise<unknown>;
   readonly done: unknown;
@@ -55,23 +56,26 @@ const asking = (question: string): object => ({
   [`${POLL}.start`]: { question: { "org.matrix.msc1767.text": question }, answers: [answer("1"), answer("2")] },
 });
 
-/** What is said once. */
+/** What is said once, after a question. */
 const saying =
-  (text: string, say: (core: CoreSession, stage: Stage) => Promise<unknown>): Row =>
-  async (stage) => ({
-    does: (core) => say(core, stage),
-    told: async () => (await stage.phone.texts(stage.house)).filter((one) => one === text),
-    done: [text],
-  });
-
-/** What is done to a message, once its row is there. */
-const toRow =
-  ({ house }: Stage, eventId: string, act: (timeline: CoreTimeline, itemId: string) => Promise<unknown>) =>
-  async (core: CoreSession): Promise<unknown> => {
-    const { timeline, reach } = await followRoom(core, house);
-    const rows = await reach((all) => all.some((row) => row.eventId === eventId));
-    return act(timeline, rows.find((row) => row.eventId === eventId)?.itemId ?? "");
+  (text: string, say: (house: FollowedRows, question: string) => Promise<unknown>): Row =>
+  async (stage) => {
+    const question = await stage.ada.say(stage.house, `${text}?`);
+    return {
+      does: (_, house) => say(house, question),
+      told: async () => (await stage.phone.texts(stage.house)).filter((one) => one === text),
+      done: [text],
+    };
   };
+
+const itemOf = ({ rows }: FollowedRows, eventId: string): string =>
+  rows().find((row) => row.eventId === eventId)?.itemId ?? "";
+
+/** What is done to a message. */
+const toRow =
+  (eventId: string, act: (timeline: CoreTimeline, itemId: string) => Promise<unknown>): Deed["does"] =>
+  (_, house) =>
+    act(house.timeline, itemOf(house, eventId));
 
 const reacting =
   (isThere: boolean): Row =>
@@ -79,13 +83,14 @@ const reacting =
     const { phone, ada, house } = stage;
     const message = await ada.say(house, isThere ? "what a night" : "what a day");
     const add = () => phone.react(house, message, "👍");
-    const reaction = isThere ? await add() : "";
+    if (isThere) await add();
     return {
-      does: toRow(stage, message, (timeline, itemId) => timeline.composer().react(itemId, "👍")),
+      does: toRow(message, (timeline, itemId) => timeline.composer().react(itemId, "👍")),
       told: async () => (await phone.about(house, message, "m.reaction")).length,
       done: isThere ? 0 : 1,
       async undo() {
-        await phone.redact(house, isThere ? reaction : await add());
+        await add();
+        await phone.unreact(house, message);
         if (isThere) await add();
       },
     };
@@ -103,7 +108,7 @@ const voting =
       });
     await vote();
     return {
-      does: toRow(stage, poll, act),
+      does: toRow(poll, act),
       told: async () => (await phone.about(house, poll, `${POLL}.response`)).at(-1)?.[`${POLL}.response`],
       done: { answers },
       undo: vote,
@@ -123,8 +128,8 @@ const pinning =
     if (!isPinned) await pin(message, true);
     return {
       does: (core) => (isPinned ? core.pinMessage(house, message) : core.unpinMessage(house, message)),
-      told: async () => (await pins()).filter((id) => id === message || id === other),
-      done: isPinned ? [other, message] : [other],
+      told: async () => new Set((await pins()).filter((id) => id === message || id === other)),
+      done: new Set(isPinned ? [message, other] : [other]),
       beside: () => pin(other, true),
       async undo() {
         await pin(message, isPinned);
@@ -134,21 +139,21 @@ const pinning =
   };
 
 const WORDS: Rows = {
-  "a message": saying("hello", async (core, { house }) =>
-    (await followRoom(core, house)).timeline.composer().send("hello"),
+  "a message": saying("hello", ({ timeline }) => timeline.composer().send("hello")),
+  "a reply": saying("I do", (house, question) =>
+    house.timeline.composer().send("I do", { itemId: itemOf(house, question), mentionsAuthor: true }),
   ),
-  "a reply": saying("I do", async (core, stage) => {
-    const question = await stage.ada.say(stage.house, "who comes?");
-    return toRow(stage, question, (timeline, itemId) =>
-      timeline.composer().send("I do", { itemId, mentionsAuthor: true }),
-    )(core);
-  }),
-  "a reply to a notification": saying("me too", async (core, { ada, house }) =>
-    core.replyToAlert(house, await ada.say(house, "who else?"), "me too"),
-  ),
-  "a file": saying("tree.png", async (core, { house }) => {
+  "a reply to a notification": async ({ phone, ada, house }) => {
+    const question = await ada.say(house, "who else?");
+    return {
+      does: (core) => core.replyToAlert(house, question, "me too"),
+      told: async () => (await phone.texts(house)).filter((one) => one === "me too"),
+      done: ["me too"],
+    };
+  },
+  "a file": saying("tree.png", async ({ timeline }) => {
     const file = { bytes: await picture(), name: "tree.png", mimeType: "image/png", width: 32, height: 32 };
-    return (await followRoom(core, house)).timeline.composer().sendFiles([file], "");
+    return timeline.composer().sendFiles([file], "");
   }),
   "a first word to somebody": async ({ phone }) => {
     const eve = await newAccount(phone.account.homeserver, "eve");
@@ -165,7 +170,7 @@ const WORDS: Rows = {
     const { phone, house } = stage;
     const message = await phone.account.say(house, "at seven");
     return {
-      does: toRow(stage, message, (timeline, itemId) => timeline.composer().edit(itemId, "at eight")),
+      does: toRow(message, (timeline, itemId) => timeline.composer().edit(itemId, "at eight")),
       told: async () => (await phone.texts(house)).filter((text) => /^at /.test(String(text))),
       done: ["at eight"],
       undo: () => phone.edit(house, message, "at nine"),
@@ -175,7 +180,7 @@ const WORDS: Rows = {
     const { phone, house } = stage;
     const message = await phone.account.say(house, "http://127.0.0.1/");
     return {
-      does: toRow(stage, message, (timeline, itemId) => timeline.removeLinkPreview(itemId)),
+      does: toRow(message, (timeline, itemId) => timeline.removeLinkPreview(itemId)),
       told: async () => (await phone.about(house, message, "m.room.message")).map(({ body }) => body),
       done: ["* http://127.0.0.1/"],
       undo: () => phone.edit(house, message, "http://127.0.0.1/other"),
@@ -184,7 +189,7 @@ const WORDS: Rows = {
   "a deletion": async (stage) => {
     const message = await stage.phone.account.say(stage.house, "not for you");
     return {
-      does: toRow(stage, message, (timeline, itemId) => timeline.deleteMessage(itemId)),
+      does: toRow(message, (timeline, itemId) => timeline.deleteMessage(itemId)),
       told: async () => (await stage.phone.texts(stage.house)).includes("not for you"),
       done: false,
     };
@@ -192,7 +197,7 @@ const WORDS: Rows = {
   "a reaction": reacting(false),
   "a reaction taken off": reacting(true),
   "a poll": async ({ phone, house }) => ({
-    does: async (core) => (await followRoom(core, house)).timeline.startPoll("Who?", ["I", "you"], false, 3_600_000),
+    does: (_, { timeline }) => timeline.startPoll("Who?", ["I", "you"], false, 3_600_000),
     told: async () =>
       (await phone.events(house, `${POLL}.start`)).filter(({ content }) => JSON.stringify(content).includes("Who?"))
         .length,
@@ -201,7 +206,7 @@ const WORDS: Rows = {
   "the end of a poll": async (stage) => {
     const poll = await stage.phone.account.send(stage.house, `${POLL}.start`, asking("When?"));
     return {
-      does: toRow(stage, poll, (timeline, itemId) => timeline.endPoll(itemId)),
+      does: toRow(poll, (timeline, itemId) => timeline.endPoll(itemId)),
       told: async () => (await stage.phone.about(stage.house, poll, `${POLL}.end`)).length,
       done: 1,
     };
@@ -234,7 +239,7 @@ const notifying =
     const path = (kind: string): string => `/pushrules/global/${kind}/${encodeURIComponent(roomId)}`;
     const conditions = [{ kind: "event_match", key: "room_id", pattern: roomId }];
     const mute = () => phone.account.call("PUT", path("override"), { conditions, actions: [] });
-    const unmute = () => phone.account.call("DELETE", path("override"));
+    const unmute = () => phone.account.call("DELETE", path("override")).catch(() => undefined);
     if (isMuted) await mute();
     const has = (kind: string): Promise<boolean> =>
       phone.account.call("GET", path(kind)).then(
@@ -488,7 +493,12 @@ const standing = (
   told: () => Promise.all(places.map((roomId) => new Phone(ada).membership(roomId, phone.userId))),
   done: places.map(() => done),
   async undo() {
-    for (const step of undo) for (const roomId of places) await phone.account[step](roomId);
+    for (const step of undo) {
+      for (const roomId of places) {
+        if (step === "join") await ada.invite(roomId, phone.account).catch(() => undefined);
+        await phone.account[step](roomId).catch(() => undefined);
+      }
+    }
   },
 });
 
@@ -524,12 +534,12 @@ const ROOMS: Rows = {
     return standing(stage, [spaceId, channelId], (core) => core.declineInvitation(spaceId), "leave", ["join"]);
   },
   "a room left": async (stage) => {
-    const roomId = await stage.room({ open: true });
+    const roomId = await stage.room();
     return standing(stage, [roomId], (core) => core.leaveRoom(roomId), "leave", ["leave", "join"]);
   },
   "a space left": async (stage) => {
-    const spaceId = await stage.room({ space: true, open: true });
-    const channelId = await stage.room({ within: spaceId, open: true });
+    const spaceId = await stage.room({ space: true });
+    const channelId = await stage.room({ within: spaceId });
     return standing(stage, [spaceId, channelId], (core) => core.leaveSpace(spaceId), "leave", ["leave", "join"]);
   },
   "a channel deleted": async ({ phone, ada, club, room }) => {
@@ -582,53 +592,62 @@ const MAKING: Rows = {
 
 const ROWS = Object.entries({ ...WORDS, ...OWN, ...PEOPLE, ...ROOMS, ...MAKING });
 
-const ENDS = ["closed", "killed"] as const;
+/** In the last one the homeserver has taken each first request, and its answers are still on their way. */
+const ENDS = ["closed", "killed", "killed unheard"] as const;
 const MEANWHILE = ["the phone goes on", "the phone decides otherwise"] as const;
 type Run = readonly [end: (typeof ENDS)[number], meanwhile: (typeof MEANWHILE)[number]];
 const RUNS = ENDS.flatMap((end) => MEANWHILE.map((meanwhile): Run => [end, meanwhile]));
 
 /** The rows that don't hold yet. Whoever mends one takes it off. */
-const FAULTS: Readonly<Record<Run[1], readonly string[]>> = {
-  "the phone goes on": [
-    "a first word to somebody",
-    "a reaction",
-    "marking a room read",
-    "marking rooms read",
-    "reading the newest message",
-    "pinning a room",
-    "closing a conversation",
-    "the own name",
-    "the own picture",
-    "the own name in a room",
-    "a device's name",
-    "an invitation after a farewell",
-    "a person's role",
-    "a room's name",
-    "a room's topic",
-    "a room's picture",
-    "an invitation accepted",
-  ],
-  "the phone decides otherwise": [
-    "a first word to somebody",
-    "an edit",
-    "previews taken off",
-    "a vote",
-    "a vote taken back",
-    "a pin",
-    "a pin taken off",
-    "muting a room",
-    "unmuting a room",
-    "a room's own notifications",
-    "ignoring somebody",
-    "ignoring somebody no longer",
-    "a channel moved",
-  ],
+const NOT_DONE = [
+  "a reaction",
+  "marking a room read",
+  "marking rooms read",
+  "reading the newest message",
+  "pinning a room",
+  "closing a conversation",
+  "the own name",
+  "the own picture",
+  "the own name in a room",
+  "a device's name",
+  "an invitation after a farewell",
+  "a person's role",
+  "a room's name",
+  "a room's topic",
+  "a room's picture",
+  "an invitation accepted",
+];
+const DONE_ALL_THE_SAME = [
+  "an edit",
+  "previews taken off",
+  "a vote",
+  "a vote taken back",
+  "a pin",
+  "a pin taken off",
+  "muting a room",
+  "unmuting a room",
+  "a room's own notifications",
+  "ignoring somebody",
+  "ignoring somebody no longer",
+  "a channel moved",
+];
+const FAULTS: Readonly<Record<Run[0], Readonly<Record<Run[1], readonly string[]>>>> = {
+  closed: { "the phone goes on": NOT_DONE, "the phone decides otherwise": DONE_ALL_THE_SAME },
+  killed: { "the phone goes on": NOT_DONE, "the phone decides otherwise": DONE_ALL_THE_SAME },
+  "killed unheard": {
+    "the phone goes on": ["the own name", "the own picture", "a room's picture"],
+    "the phone decides otherwise": DONE_ALL_THE_SAME.filter((name) => !/^an edit|^previews|^a vote/.test(name)),
+  },
 };
+const isFault = ([end, meanwhile]: Run, name = ""): boolean => FAULTS[end][meanwhile].includes(name);
 
+const isWrite = (method: string, path: string): boolean =>
+  method !== "GET" && !/\/(keys|login|sync|search|publicRooms)\b/.test(path);
 const askingToWait = (ms: number) => (method: string, path: string) =>
-  method === "GET" || /\/(keys|login|sync|search|publicRooms)\b/.test(path)
-    ? undefined
-    : { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: ms } };
+  isWrite(method, path) ? { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: ms } } : undefined;
+/** A new name stays out of it: Synapse tells all rooms, for long, and lets the reader back into those they leave meanwhile. */
+const unheard = (method: string, path: string) =>
+  path.endsWith("/sync") || path.includes("/profile/") ? "Held" : isWrite(method, path) ? "Unanswered" : undefined;
 
 async function running(core: CoreSession | undefined): Promise<void> {
   let state = "";
@@ -647,6 +666,7 @@ async function still(count: () => number, forMs: number): Promise<void> {
 }
 
 interface Outcome {
+  readonly name: string;
   /** What the reader was told before the app ended, if they were told anything. */
   readonly answer: unknown;
   /** How the homeserver has it in the end, and how it should. */
@@ -655,7 +675,7 @@ interface Outcome {
 }
 
 /** Does everything in one run of the app, and looks at all of it once the next start has come to rest. */
-async function outcomesOf([end, meanwhile]: Run): Promise<ReadonlyMap<string, Outcome>> {
+async function outcomesOf([end, meanwhile]: Run): Promise<readonly Outcome[]> {
   const homeserver = inject("homeserver");
   const [kim, ada, proxy] = await Promise.all([
     newAccount(homeserver, "kim"),
@@ -679,21 +699,31 @@ async function outcomesOf([end, meanwhile]: Run): Promise<ReadonlyMap<string, Ou
     const app = await folder.open();
     const core = await app.loginWithPassword(proxy.address, kim.userName, kim.password);
     await running(core);
+    const open = await followRoom(core, stage.house);
+    while (!(await open.timeline.paginateBackwards(100)));
     const asked = (): number => proxy.requests.filter((one) => !one.endsWith("/sync")).length;
     await still(asked, 500);
-    proxy.intercept(askingToWait(20_000));
+    const isUnheard = end === "killed unheard";
+    proxy.intercept(isUnheard ? unheard : askingToWait(20_000));
+    if (isUnheard) {
+      // What goes on there already would tell.
+      proxy.disconnect();
+      proxy.connect();
+    }
     const answers: unknown[] = [];
     for (const [index, { does }] of deeds.entries()) {
       const answer = (text: string) => (): void => {
         answers[index] = text;
       };
-      does(core).then(answer("done"), answer("failed"));
+      does(core, open).then(answer("done"), answer("failed"));
     }
-    await still(() => asked() + Object.keys(answers).length, 1000);
+    if (isUnheard) await sleep(3000);
+    else await still(() => asked() + Object.keys(answers).length, 1500);
     const told = [...answers];
     // What lies on the disk now is what a kill leaves.
-    if (end === "killed") cpSync(folder.path, copy.path, { recursive: true });
+    if (end !== "closed") cpSync(folder.path, copy.path, { recursive: true });
     else await core.handOver();
+    proxy.intercept(askingToWait(20_000));
     app.endCalls();
     await app.close();
 
@@ -701,35 +731,38 @@ async function outcomesOf([end, meanwhile]: Run): Promise<ReadonlyMap<string, Ou
     for (const { undo, beside } of deeds) await (isUndone ? undo : beside)?.();
     const decided = await tell();
     proxy.intercept(askingToWait(500));
-    await running(await (await (end === "killed" ? copy : folder).open()).restore());
+    await running(await (await (end === "closed" ? folder : copy).open()).restore());
     proxy.intercept(undefined);
     await still(asked, 5000);
-    const after = await tell();
-    const outcomeOf = ({ done, undo, waits }: Deed, index: number): Outcome => ({
-      answer: told[index],
-      after: after[index],
-      wanted: isUndone && undo ? decided[index] : waits ? expect.toBeOneOf([before[index], done]) : done,
+    const wanted = deeds.map(({ done, undo, waits }, index) => {
+      if (isUndone && undo) return decided[index];
+      return waits ? expect.toBeOneOf([before[index], done]) : done;
     });
-    return new Map(deeds.map((deed, index) => [ROWS[index]?.[0] ?? "", outcomeOf(deed, index)]));
+    let after: readonly unknown[] = [];
+    const isToHold = (_: unknown, index: number): boolean => !isFault([end, meanwhile], ROWS[index]?.[0]);
+    // The homeserver itself may be long at work on some of it, such as a name that it tells all rooms.
+    const settled = async (): Promise<void> => {
+      after = await tell();
+      expect(after.filter(isToHold)).toEqual(wanted.filter(isToHold));
+    };
+    await vi.waitFor(settled, { interval: 2000, timeout: 20_000 }).catch(() => undefined);
+    return ROWS.map(([name], index) => ({ name, answer: told[index], after: after[index], wanted: wanted[index] }));
   } finally {
     await Promise.all([folder.remove(), copy.remove()]);
     await proxy.close();
   }
 }
 
-const outcomes = new Map<string, Outcome>();
+const outcomes = new Map<string, readonly Outcome[]>();
 beforeAll(async () => {
-  const all = await Promise.all(RUNS.map(outcomesOf));
-  for (const [index, run] of RUNS.entries()) {
-    for (const [name, outcome] of all[index] ?? []) outcomes.set([...run, name].join(), outcome);
-  }
+  await Promise.all(RUNS.map(async (run) => outcomes.set(run.join(), await outcomesOf(run))));
 });
 
-describe.each(RUNS)("the app is %s, and %s", (end, meanwhile) => {
+describe.each(RUNS)("the app is %s, and %s", (...run) => {
   for (const [name] of ROWS) {
-    const testOf = FAULTS[meanwhile].includes(name) ? test.fails : test;
+    const testOf = isFault(run, name) ? test.fails : test;
     testOf(name, () => {
-      const outcome = outcomes.get([end, meanwhile, name].join());
+      const outcome = outcomes.get(run.join())?.find((one) => one.name === name);
       expect(outcome?.answer).not.toBe("failed");
       expect(outcome?.after).toEqual(outcome?.wanted);
     });

@@ -15,12 +15,12 @@ interface StandInAnswer {
 
 /**
  * Answers a request itself or lets it through: as it is, to another address, a second late, or with the homeserver's answer
- * lost on its way. What is held is taken and never answered.
+ * lost on its way, or still to come. What is held is taken and never answered.
  */
 type Interception = (
   method: string,
   path: string,
-) => StandInAnswer | { readonly path: string } | "Late" | "Lost" | "Held" | undefined;
+) => StandInAnswer | { readonly path: string } | "Late" | "Lost" | "Unanswered" | "Held" | undefined;
 
 /** The way to a homeserver, which a test can cut, or on which it can answer in the homeserver's place. */
 export interface HomeserverProxy {
@@ -45,7 +45,7 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
     question: IncomingMessage,
     answer: ServerResponse,
     path = question.url,
-    loses = false,
+    loss?: "Lost" | "Unanswered",
     body: Readable = question,
   ): void => {
     const onward = send(
@@ -57,7 +57,8 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
         headers: question.headers,
       },
       (reply) => {
-        if (loses) return void answer.destroy();
+        if (loss === "Lost") return void answer.destroy();
+        if (loss) return void reply.resume();
         answer.writeHead(reply.statusCode ?? 502, reply.headers);
         reply.pipe(answer);
       },
@@ -70,7 +71,7 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
   const forwardLate = async (question: IncomingMessage, answer: ServerResponse): Promise<void> => {
     const body = await buffer(question);
     await sleep(LATE_MS);
-    forward(question, answer, question.url, false, Readable.from([body]));
+    forward(question, answer, question.url, undefined, Readable.from([body]));
   };
 
   const server: Server = createServer((question, answer) => {
@@ -80,7 +81,7 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
     const instead = interception?.(method, path);
     if (!instead) return forward(question, answer);
     if (instead === "Late") return void forwardLate(question, answer);
-    if (instead === "Lost") return forward(question, answer, question.url, true);
+    if (instead === "Lost" || instead === "Unanswered") return forward(question, answer, question.url, instead);
     if (typeof instead === "object" && "path" in instead) {
       return forward(question, answer, question.url?.replace(path, instead.path));
     }

@@ -61,8 +61,9 @@ export class Phone {
     return (await this.state(roomId, "m.room.member", userId))?.membership;
   }
 
+  /** Whoever stands so already stays so. */
   async moderate(how: "kick" | "ban" | "unban" | "invite", roomId: string, userId: string): Promise<void> {
-    await this.account.call("POST", path(roomId, how), { user_id: userId });
+    await this.account.call("POST", path(roomId, how), { user_id: userId }).catch(() => undefined);
   }
 
   /** What was written in a room and not deleted, the oldest first. */
@@ -99,11 +100,18 @@ export class Phone {
     return contents.filter((content) => (content["m.relates_to"] as Content | undefined)?.event_id === eventId);
   }
 
-  react = (roomId: string, eventId: string, key: string): Promise<string> =>
-    this.account.send(roomId, "m.reaction", { "m.relates_to": { rel_type: "m.annotation", event_id: eventId, key } });
+  /** A reaction that is there already stays. */
+  async react(roomId: string, eventId: string, key: string): Promise<void> {
+    const content = { "m.relates_to": { rel_type: "m.annotation", event_id: eventId, key } };
+    await this.account.send(roomId, "m.reaction", content).catch(() => undefined);
+  }
 
-  async redact(roomId: string, eventId: string): Promise<void> {
-    await this.account.call("PUT", path(roomId, "redact", eventId, eventId.slice(1, 9)), {});
+  /** Takes all reactions off a message. */
+  async unreact(roomId: string, eventId: string): Promise<void> {
+    for (const { event_id, content } of await this.events(roomId, "m.reaction")) {
+      if ((content["m.relates_to"] as Content).event_id !== eventId) continue;
+      await this.account.call("PUT", path(roomId, "redact", event_id, event_id.slice(1, 9)), {});
+    }
   }
 
   /** The account's own data, or that of one of its rooms. */

@@ -12,6 +12,7 @@ import { completionsOf } from "../composer/completions.ts";
 import { Composer } from "../composer/core-composer.ts";
 import { Drafts, SessionDrafts } from "../composer/drafts.ts";
 import { withEmoticons } from "../composer/emoticons.ts";
+import { openFirstWords } from "../composer/first-words.ts";
 import { TypingNotice } from "../composer/typing-notice.ts";
 import { UploadLimit } from "../composer/upload-limit.ts";
 import { threadRootOf } from "../events/event-kinds.ts";
@@ -98,9 +99,16 @@ export function startMessages(options: MessagesOptions) {
   /** Words on a person's card are typed into a plain field. */
   const typedPlainly = (text: string): EditorDocument => documentOfMarkdown(text, "Elsewhere");
 
-  const sendToRoom = async (roomId: string, saying: Saying, place: MessagePlace = {}): Promise<void> => {
+  /** `isSaid` runs in the step on the disk with which the words are taken. */
+  const sendToRoom = async (
+    roomId: string,
+    saying: Saying,
+    place: MessagePlace = {},
+    isSaid = (): void => undefined,
+  ): Promise<void> => {
     const content = textContent({ ...saying, document: await withEmoji(saying.document) }, place);
-    if (content) outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content });
+    if (!content) return isSaid();
+    outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content, emptyBox: isSaid });
   };
 
   const sendToPerson = async (person: string, document: EditorDocument): Promise<string> => {
@@ -108,6 +116,10 @@ export function startMessages(options: MessagesOptions) {
     await sendToRoom(roomId, { document });
     return roomId;
   };
+
+  const sayToPerson = openFirstWords(context, openDirectMessage, (roomId, text, isSaid) =>
+    sendToRoom(roomId, { document: typedPlainly(text) }, {}, isSaid),
+  );
 
   const timelines = openTimelines({
     context,
@@ -182,7 +194,7 @@ export function startMessages(options: MessagesOptions) {
         await reading.markRead(roomId);
       },
       loadAround: (roomId: string, eventId: string): Promise<void> => timelines.loadAround(view(roomId), eventId),
-      sendToPerson: (person: string, text: string): Promise<string> => sendToPerson(person, typedPlainly(text)),
+      sendToPerson: sayToPerson,
       async sendRoomLink(groupId: string, roomId: string): Promise<void> {
         await letIn(groupId, roomId);
         await sendToRoom(groupId, { document: typedPlainly(inviteLink(rooms, roomId, serverName).address) });
