@@ -1,5 +1,5 @@
 import { KeysQueryRequest } from "@matrix-org/matrix-sdk-crypto-wasm";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openEncryptedRoom } from "../../testing/encrypted-room.ts";
 import type { Content } from "../matrix-event.ts";
 import type { SyncAnswer } from "../session/answers.ts";
@@ -127,4 +127,18 @@ test("a clock that is set back, or a sleep while a key is handed out, costs anot
   await expect(write()).rejects.toThrow("may be over");
   olmMachine.shareRoomKey = share;
   expect((await write()).session).not.toBe(second.session);
+});
+
+test("a message whose key comes later is opened then", async () => {
+  const reader = await openEncryptedRoom();
+  onTestFinished(reader.close);
+  const content = (await room.link.encrypt(room.roomId, "m.room.message", { body: "hello" })).content;
+  const event = { event_id: "$1", type: "m.room.encrypted", sender: "@kim:talvero.test", origin_server_ts: 1, content };
+  const clear = await reader.link.decrypt(room.roomId, event);
+  expect(clear).toEqual({ locked: "keys" });
+  const { events, rooms } = reader.context;
+  events.appendLive(rooms.ensure(room.roomId), [{ event, clear }], undefined);
+  const keys = await (await room.link.crypto()).olmMachine.exportRoomKeys(() => true);
+  await (await reader.link.crypto()).olmMachine.importExportedRoomKeys(keys, () => undefined);
+  await vi.waitFor(() => expect(events.byId("$1")?.event.content).toMatchObject({ body: "hello" }));
 });
