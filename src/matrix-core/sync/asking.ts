@@ -11,6 +11,12 @@ const log = new Logger("matrix-core/sync/asking");
 
 const LOOK_MS = 1000;
 
+interface News {
+  readonly answer: SyncAnswer;
+  /** How long the homeserver took for it. */
+  readonly tookMs: number;
+}
+
 /**
  * Asks for what is new, and where the answer is overdue once more beside that: the first call, or its answer, may be lost on
  * the way. Or the homeserver takes long: it would begin anew with a call that took the other's place.
@@ -21,7 +27,7 @@ export async function askForNews(
   query: Query,
   { pollMs, limitMs, dueMs, endsInSilence }: Terms,
   end: AbortSignal,
-): Promise<SyncAnswer> {
+): Promise<News> {
   const answered = new AbortController();
   const silence = endsInSilence ? [silenceOf(homeserver, network, pollMs, answered.signal)] : [];
   const signal = AbortSignal.any([end, answered.signal, ...silence]);
@@ -45,19 +51,25 @@ export async function askForNews(
     await pause(LOOK_MS, settled);
   };
 
-  const ask = async (lateMs: number): Promise<SyncAnswer> => {
+  const call = async (): Promise<News> => {
+    const began = performance.now();
     const timeoutMs = Math.max(0, Math.round(limitMs - (performance.now() - heardAt)));
-    const answer = transfer({ onCame, end: signal }, () => homeserver.sync(query, { timeoutMs, signal }));
+    const answer = await transfer({ onCame, end: signal }, () => homeserver.sync(query, { timeoutMs, signal }));
+    return { answer, tookMs: performance.now() - began };
+  };
+
+  const ask = async (lateMs: number): Promise<News> => {
+    const news = call();
     const settled = new AbortController();
     const settle = (): void => settled.abort();
-    answer.then(settle, settle);
+    news.then(settle, settle);
     await overdue(lateMs, settled.signal);
-    if (settled.signal.aborted) return answer;
+    if (settled.signal.aborted) return news;
     log.info("the sync's answer is overdue, and asked for once more", { lateMs });
     // The time that it has for what was asked in its silence begins now.
     if (lateMs === 0) heardAt = performance.now();
     const again = ask(Math.max(pollMs, 2 * lateMs));
-    return Promise.any([answer, again]).catch(({ errors: [error] }) => Promise.reject(error));
+    return Promise.any([news, again]).catch(({ errors: [error] }) => Promise.reject(error));
   };
 
   return ask(dueMs).finally(() => answered.abort());

@@ -192,6 +192,21 @@ test.each([
   },
 );
 
+test("a homeserver that is known to take long is asked once only", async () => {
+  const loop = run();
+  await passes(0);
+  isThere = true;
+  await passes(20_000);
+  polls[0]?.answer();
+  await passes(0);
+  const before = polls.length;
+  await passes(19_000);
+  polls[before - 1]?.answer();
+  await passes(0);
+  expect([polls.length, missed.length]).toEqual([before + 1, 2]);
+  await loop.stop();
+});
+
 test("a homeserver that answers all but what is new is asked for that a few times, and then seen to fail", async () => {
   const loop = run();
   await passes(0);

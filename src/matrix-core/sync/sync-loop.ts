@@ -87,7 +87,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     const query = { since, filter: isWhole ? FIRST_FILTER : FILTER, timeout: holdMs, set_presence: presence };
     const began = performance.now();
     try {
-      const answer = await askForNews(homeserver, network, query, terms, stopping.signal);
+      const { answer, tookMs } = await askForNews(homeserver, network, query, terms, stopping.signal);
       const isTooSoon = performance.now() - began < holdMs / 2 && (answer.next_batch === since || isEmpty(answer));
       await apply(answer, since, uptime() - answeredAt > MISSED_S);
       place.goOn(answer);
@@ -95,7 +95,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
       failure = undefined;
       setState("Running");
       tellSynced();
-      return pace.answered(isTooSoon);
+      return pace.answered(isTooSoon, isWhole ? 0 : tookMs);
     } catch (error) {
       if (error instanceof HomeserverError && error.status === 400 && place.forget()) {
         log.warn("the homeserver takes the position of the sync no more", { error });

@@ -58,6 +58,8 @@ export class SyncPace {
   /** Failures in a row. */
   #failures = 0;
   #failedAt = 0;
+  /** How long the homeserver took for its last answer: the next one is not overdue before. */
+  #tookMs = 0;
   /** Answers in a row that came too soon. */
   #idle = 0;
   /** When the answers so far would be through, had they come one each time. */
@@ -83,14 +85,15 @@ export class SyncPace {
       holdMs: isWhole || this.#contact !== "Following" ? 0 : Math.min(pollMs, this.#longestHoldMs),
       limitMs: isWhole ? LONGEST_ANSWER_MS : tryMs,
       // Nobody may have taken what is asked in a silence. A whole account is much work.
-      dueMs: isSilent ? 0 : isWhole ? ANSWER_MS : pollMs,
+      dueMs: isSilent ? 0 : isWhole ? ANSWER_MS : Math.max(pollMs, this.#tookMs),
       // A whole account may fill the line for longer than a silence takes.
       endsInSilence: !isSilent && !isWhole,
     };
   }
 
   /** The answer is in the store. Gives how long to wait. */
-  answered(isTooSoon: boolean): number {
+  answered(isTooSoon: boolean, tookMs = 0): number {
+    this.#tookMs = tookMs;
     this.#contact = "Following";
     this.#failures = 0;
     this.#idle = isTooSoon ? this.#idle + 1 : 0;
