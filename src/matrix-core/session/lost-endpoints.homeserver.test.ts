@@ -57,18 +57,25 @@ async function readerWithout({ lost, refusal = UNKNOWN }: Row): Promise<Reader> 
   return { session: await signIn(), signInAgain: signIn, kim, ada, proxy };
 }
 
-/** Sets recovery up on the page that the reader can't pass otherwise, and recovers on another device. */
-const recovers = async ({ session, signInAgain }: Reader): Promise<void> => {
+/** Sets recovery up on the page that the reader can't pass otherwise, and reads on another device what there is to recover. */
+const recovers = async ({ session, kim, signInAgain }: Reader): Promise<void> => {
+  const room = await kim.createRoom({ encrypted: true });
   const step = latest(session.followRecoveryStep);
   await until(step, (now) => now?.kind === "SetUp");
   const key = await session.setUpRecovery();
   const isSetUp = (now: unknown): boolean => now === "Enabled" || now === "WithoutBackup";
-  await until(latest(session.followRecovery), isSetUp);
+  const status = latest<string>(session.followRecovery);
+  await until(status, isSetUp);
   await until(step, (now) => now?.kind === "Passed");
+  await (await followRoom(session, room)).timeline.composer().send("between us");
+  const hasBackup = status() === "Enabled";
+  if (hasBackup) await expect.poll(() => kim.call("GET", "/room_keys/version")).toMatchObject({ count: 1 });
   const second = await signInAgain();
   await until(latest(second.followNotice), (now) => now?.recovery === "EnterKey");
   await second.recover(key);
   await until(latest(second.followRecovery), isSetUp);
+  const { texts } = await followRoom(second, room);
+  if (hasBackup) await until(texts, (now) => now.includes("between us"));
 };
 
 /** Lets the reader in meanwhile, and asks them to set recovery up once that can be. */
