@@ -166,6 +166,15 @@ const WORDS: Rows = {
       done: [1],
     };
   },
+  "a room's link to a group": async ({ phone, house }) => {
+    const roomId = await phone.account.createRoom();
+    const isLink = (text: unknown): boolean => String(text).includes(roomId.replace(/:.*/, ""));
+    return {
+      does: (core) => core.sendRoomLink(house, roomId),
+      told: async () => (await phone.texts(house)).filter(isLink).length,
+      done: 1,
+    };
+  },
   "an edit": async (stage) => {
     const { phone, house } = stage;
     const message = await phone.account.say(house, "at seven");
@@ -314,6 +323,7 @@ const nickname =
     undo: () => phone.setState(roomId, MEMBER, { membership: "join", displayname: "King" }, phone.userId),
   });
 
+const SEEN_PINS = "io.talvero.seen_pins";
 const CLOSED = "io.talvero.closed_conversation";
 
 const OWN: Rows = {
@@ -325,6 +335,17 @@ const OWN: Rows = {
     chat.seen();
     await chat.timeline.leave();
   }),
+  "seeing a room's pins": async ({ phone, ada, room }) => {
+    const roomId = await room();
+    const message = await ada.say(roomId, "the rules");
+    await phone.setState(roomId, PINS, { pinned: [message] });
+    return {
+      does: (core) => core.seePins(roomId),
+      told: () => phone.data(SEEN_PINS, roomId),
+      done: { pinned: [message] },
+      undo: () => phone.setData(SEEN_PINS, { pinned: ["$newer", message] }, roomId),
+    };
+  },
   "muting a room": notifying((core, roomId) => core.muteUntil(roomId), { isMuted: true, hasOwn: false }),
   "unmuting a room": notifying((core, roomId) => core.unmute(roomId), { isMuted: false, hasOwn: false }, true),
   "a room's own notifications": notifying((core, roomId) => core.setRoomMode(roomId, "MentionsOnly"), {
@@ -584,6 +605,11 @@ const MAKING: Rows = {
   "a new channel": making("chess", (core, spaceId) => core.createChannel(spaceId, "chess", "SpaceMembers")),
   "a new category": making("Games", (core, spaceId) => core.createCategory(spaceId, "Games")),
   "a new group": making("Trip", (core) => core.createGroup([MODERATOR, NUISANCE], "Trip")),
+  "a channel joined": async (stage) => {
+    const roomId = await stage.ada.createRoom({ open: true });
+    const does: Deed["does"] = (core) => core.joinSpaceRoom(roomId, ["talvero.test"]);
+    return { ...standing(stage, [roomId], does, "join", ["join", "leave"]), waits: true };
+  },
   "a room joined": async (stage) => {
     const roomId = await stage.ada.createRoom({ open: true });
     return { ...standing(stage, [roomId], (core) => core.joinRoom(roomId), "join", ["join", "leave"]), waits: true };
@@ -604,6 +630,7 @@ const NOT_DONE = [
   "marking a room read",
   "marking rooms read",
   "reading the newest message",
+  "seeing a room's pins",
   "pinning a room",
   "closing a conversation",
   "the own name",

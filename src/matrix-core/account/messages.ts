@@ -117,7 +117,14 @@ export function startMessages(options: MessagesOptions) {
     return roomId;
   };
 
-  const sayToPerson = openFirstWords(context, openDirectMessage, (roomId, text, isSaid) =>
+  /** To a person, or to a group whose members can then come to the room that the words are about. */
+  type WordsTo = { readonly userId: string } | { readonly groupId: string; readonly about: string };
+  const prepare = async (to: WordsTo): Promise<string> => {
+    if ("userId" in to) return openDirectMessage(to.userId);
+    await letIn(to.groupId, to.about);
+    return to.groupId;
+  };
+  const sayFirst = openFirstWords(context, prepare, (roomId, text, isSaid) =>
     sendToRoom(roomId, { document: typedPlainly(text) }, {}, isSaid),
   );
 
@@ -194,10 +201,9 @@ export function startMessages(options: MessagesOptions) {
         await reading.markRead(roomId);
       },
       loadAround: (roomId: string, eventId: string): Promise<void> => timelines.loadAround(view(roomId), eventId),
-      sendToPerson: sayToPerson,
+      sendToPerson: (userId: string, text: string): Promise<string> => sayFirst({ userId }, text),
       async sendRoomLink(groupId: string, roomId: string): Promise<void> {
-        await letIn(groupId, roomId);
-        await sendToRoom(groupId, { document: typedPlainly(inviteLink(rooms, roomId, serverName).address) });
+        await sayFirst({ groupId, about: roomId }, inviteLink(rooms, roomId, serverName).address);
       },
 
       async replyToAlert(roomId: string, eventId: string, text: string): Promise<void> {

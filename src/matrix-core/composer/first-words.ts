@@ -6,45 +6,46 @@ import { SEALED_FOR } from "../storage/own-tables.ts";
 
 const KEPT = "composer/first-words";
 
-/** Gives the conversation that the words went to. */
-type SayToPerson = (userId: string, text: string) => Promise<string>;
-
-interface FirstWords {
+interface FirstWords<Place> {
   readonly id: string;
-  readonly userId: string;
+  readonly place: Place;
 }
 
 /**
- * Says something to somebody by their card, where the conversation with them may still have to be made. The card closes, and
- * where the homeserver asks to wait, and the app ends meanwhile, the next start goes on with it. `say` hands the words to the
- * outbox, and runs `isSaid` in the same step on the disk, so that they go out once.
+ * Says something where that takes more than a message, such as a conversation that is still to be made. Where the homeserver
+ * asks to wait, and the app ends meanwhile, the next start goes on with it. `prepare` gives the room for the words. `say`
+ * hands them to the outbox, and runs `isSaid` in the same step on the disk, so that they go out once.
  */
-export function openFirstWords(
+export function openFirstWords<Place extends object>(
   context: SessionContext,
-  openDirectMessage: (userId: string) => Promise<string>,
+  prepare: (place: Place) => Promise<string>,
   say: (roomId: string, text: string, isSaid: () => void) => Promise<void>,
-): SayToPerson {
+): (place: Place, text: string) => Promise<string> {
   const { own, vault, closing } = context;
   const unsaid = (): Readonly<Record<string, string>> => keptValue(own, KEPT) ?? {};
   const forget = (id: string): void => {
     const { [id]: _, ...others } = unsaid();
     keepValue(own, KEPT, Object.keys(others).length > 0 ? others : undefined);
   };
-  const errands = openErrands(context, "first-words", async ({ id, userId }: FirstWords, errand): Promise<string> => {
-    const sealed = unsaid()[id];
-    // Whoever was told of a failure has the words still in their field.
-    if (errand.isLeft || sealed === undefined) return "";
-    const roomId = await openDirectMessage(userId);
-    const text = vault.open(SEALED_FOR.change, Buffer.from(sealed, "base64")).toString("utf8");
-    await say(roomId, text, () => forget(id));
-    return roomId;
-  });
-  return async (userId, text) => {
+  const errands = openErrands(
+    context,
+    "first-words",
+    async ({ id, place }: FirstWords<Place>, errand): Promise<string> => {
+      const sealed = unsaid()[id];
+      // Whoever was told of a failure has the words still in their field.
+      if (errand.isLeft || sealed === undefined) return "";
+      const roomId = await prepare(place);
+      const text = vault.open(SEALED_FOR.change, Buffer.from(sealed, "base64")).toString("utf8");
+      await say(roomId, text, () => forget(id));
+      return roomId;
+    },
+  );
+  return async (place, text) => {
     const id = randomUUID();
     const sealed = Buffer.from(vault.seal(SEALED_FOR.change, text)).toString("base64");
     keepValue(own, KEPT, { ...unsaid(), [id]: sealed });
     try {
-      return await errands.run({ id, userId });
+      return await errands.run({ id, place });
     } catch (error) {
       if (!closing.aborted) forget(id);
       throw error;
