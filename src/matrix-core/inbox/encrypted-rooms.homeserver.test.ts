@@ -78,8 +78,8 @@ test("a mention that the sync left out of an encrypted room is counted and liste
 
   network.disconnect();
   await box.send(`[Kim](https://matrix.to/#/${kim.userId}) do you?`);
-  for (let number = 1; number <= 60; number += 1) await box.send(`message ${number}`);
-  await writing.reach((all) => all.at(-1)?.body === "message 60" && !all.at(-1)?.isLocalEcho);
+  await writing.reach((all) => all.at(-1)?.body.includes("do you?") === true && !all.at(-1)?.isLocalEcho);
+  await ada.chatter(room, 60);
   // On another device.
   await kim.leave(invitation);
   network.connect();
