@@ -128,7 +128,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
   });
 }
 
-/** The same entry after events that touched neither its state nor its account data. */
+/** A room's entry after events that touched neither its state nor its account data. */
 export function refreshed(entry: RoomEntry, room: StoredRoom, surroundings: Surroundings): RoomEntry {
   const { isUnread, messages, mentions } = surroundings.unreadOf(room);
   const { summary } = entry;

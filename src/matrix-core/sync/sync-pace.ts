@@ -131,7 +131,7 @@ export class SyncPace {
     if (this.#contact === "Following") this.#contact = "Broken";
   }
 
-  /** The same, as the network is another one: what failed on the one before counts no more. */
+  /** The request is made anew as the network is another one: what failed on the one before counts no more. */
   networkChanged(): void {
     this.madeAnew();
     this.#failures = 0;

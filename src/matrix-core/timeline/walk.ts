@@ -86,7 +86,7 @@ export class Walk {
     return index !== -1;
   }
 
-  /** The same for the events after it. */
+  /** Lets go of the events after one of them; gives whether it is there. */
   endWith(eventId: string): boolean {
     const index = this.#eventIds.indexOf(eventId);
     if (index !== -1) this.#end = index + 1;
