@@ -156,6 +156,6 @@ export class Phone {
     await this.account.call("PUT", `/profile/${encodeURIComponent(this.userId)}/${field}`, { [field]: value });
     const isTold = ({ state_key, content }: ToldEvent): boolean =>
       state_key !== this.userId || content[field] === value;
-    while (!(await this.#states("m.room.member")).every(isTold)) await sleep(100);
+    while (!(await this.#states("m.room.member")).every(isTold)) await sleep(1000);
   }
 }
