@@ -10,6 +10,7 @@ let room: ReturnType<typeof offlineRoom>;
 let outboxes: Outbox[] = [];
 beforeEach(() => {
   room = offlineRoom();
+  finishRoom();
   // No wait ends by itself.
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
 });
@@ -19,6 +20,12 @@ afterEach(async () => {
   outboxes = [];
   await room.close();
 });
+
+/** A room gets its levels right after its maker, and its encryption only then. */
+function finishRoom(): void {
+  const levels = { type: "m.room.power_levels", event_id: "$levels", state_key: "", sender: "@ada:test", content: {} };
+  room.context.rooms.setState(room.room, { ...levels, origin_server_ts: 0 });
+}
 
 /** Lets everything run that waits for no timer. */
 async function settle(): Promise<void> {
@@ -67,6 +74,18 @@ async function sharing(outbox: Outbox, name: string) {
   const content = { msgtype: "m.file", body: name, filename: name, info: {} };
   return { roomId: room.roomId, type: "m.room.message", content, file };
 }
+
+test("nothing is sent in the clear while the room is still being made, and may be encrypted yet", async () => {
+  room.context.database.run("DELETE FROM state WHERE type = 'm.room.power_levels'");
+  const sent: unknown[] = [];
+  write(outboxOver(takenTo(sent)), "hello");
+  await settle();
+  expect(sent).toEqual([]);
+  finishRoom();
+  await vi.advanceTimersByTimeAsync(1000);
+  await settle();
+  expect(sent).toEqual(["hello"]);
+});
 
 test("messages written without a network go out, in their order, as soon as it is back", async () => {
   const tried: unknown[] = [];

@@ -107,11 +107,12 @@ export class RoomStore {
 
   /**
    * The settings by which everything written in a room must be encrypted; none for a plain room. Fails where nothing is
-   * known of them: only of a room that the reader is in can be said that it is plain.
+   * known of them: only of a room that the reader is in can be said that it is plain, and not while it is still being made.
    */
   encryptionOf(roomId: string): Content | undefined {
     const room = this.room(roomId);
-    if (room?.encryption || room?.membership === "join") return room.encryption;
+    if (room?.encryption) return room.encryption;
+    if (room?.membership === "join" && this.state(room.number, "m.room.power_levels")) return undefined;
     throw new Error("nobody knows whether the room is encrypted");
   }
 
