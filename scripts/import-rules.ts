@@ -185,6 +185,17 @@ function isAllowed(importer: string, target: string, asType: boolean): boolean {
   );
 }
 
+/** Who may change something on the homeserver without an errand, and why nothing of it is lost. */
+const WRITERS: Readonly<Record<string, string>> = {
+  "matrix-core/session/errands.ts": "the errands themselves",
+  "matrix-core/sending/outbox.ts": "messages, which have a table of their own",
+  "matrix-core/people/status-spreading.ts": "the reader's status, which is kept with its time until others have it",
+  "matrix-core/people/room-profiles.ts":
+    "names that the homeserver has written over, which are noted until they are back",
+  "matrix-core/rooms/arrivals.ts": "joins that nobody has asked for, which each start looks for anew",
+};
+const WRITER = /\bwriting\(/;
+
 const LOGGER = /\bnew Logger\("([^"]+)"/g;
 
 /**
@@ -230,6 +241,8 @@ function brokenRules(source: string): string[] {
         found.push(`${importer} runs in the page and may not import ${written}`);
       }
     }
+    if (WRITER.test(text) && !(importer in WRITERS) && importer !== "matrix-core/session/session-context.ts")
+      found.push(`${importer} may change something on the homeserver only by an errand`);
     const module = importer.replace(/\.tsx?$/, "");
     for (const [, category] of text.matchAll(LOGGER)) {
       if (category !== module) found.push(`${importer}: its logger is named "${category}"`);

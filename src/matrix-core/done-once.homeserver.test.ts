@@ -554,6 +554,7 @@ const ROOMS: Rows = {
     const channelId = await stage.ada.createRoom({ within: spaceId, invite });
     return standing(stage, [spaceId, channelId], (core) => core.declineInvitation(spaceId), "leave", ["join"]);
   },
+  // The reader's new name goes into each room that they are in as they change it. An open one would have them back by that.
   "a room left": async (stage) => {
     const roomId = await stage.room();
     return standing(stage, [roomId], (core) => core.leaveRoom(roomId), "leave", ["leave", "join"]);
@@ -624,47 +625,12 @@ const MEANWHILE = ["the phone goes on", "the phone decides otherwise"] as const;
 type Run = readonly [end: (typeof ENDS)[number], meanwhile: (typeof MEANWHILE)[number]];
 const RUNS = ENDS.flatMap((end) => MEANWHILE.map((meanwhile): Run => [end, meanwhile]));
 
-/** The rows that don't hold yet. Whoever mends one takes it off. */
-const NOT_DONE = [
-  "a reaction",
-  "marking a room read",
-  "marking rooms read",
-  "reading the newest message",
-  "seeing a room's pins",
-  "pinning a room",
-  "closing a conversation",
-  "the own name",
-  "the own picture",
-  "the own name in a room",
-  "a device's name",
-  "an invitation after a farewell",
-  "a person's role",
-  "a room's name",
-  "a room's topic",
-  "a room's picture",
-  "an invitation accepted",
-];
-const DONE_ALL_THE_SAME = [
-  "an edit",
-  "previews taken off",
-  "a vote",
-  "a vote taken back",
-  "a pin",
-  "a pin taken off",
-  "muting a room",
-  "unmuting a room",
-  "a room's own notifications",
-  "ignoring somebody",
-  "ignoring somebody no longer",
-  "a channel moved",
-];
+/** The rows that don't hold. Whoever mends one takes it off. */
 const FAULTS: Readonly<Record<Run[0], Readonly<Record<Run[1], readonly string[]>>>> = {
-  closed: { "the phone goes on": NOT_DONE, "the phone decides otherwise": DONE_ALL_THE_SAME },
-  killed: { "the phone goes on": NOT_DONE, "the phone decides otherwise": DONE_ALL_THE_SAME },
-  "killed unheard": {
-    "the phone goes on": ["the own name", "the own picture", "a room's picture"],
-    "the phone decides otherwise": DONE_ALL_THE_SAME.filter((name) => !/^an edit|^previews|^a vote/.test(name)),
-  },
+  // A reaction that came and went meanwhile leaves no trace.
+  closed: { "the phone goes on": [], "the phone decides otherwise": ["a reaction"] },
+  killed: { "the phone goes on": [], "the phone decides otherwise": ["a reaction"] },
+  "killed unheard": { "the phone goes on": [], "the phone decides otherwise": [] },
 };
 const isFault = ([end, meanwhile]: Run, name = ""): boolean => FAULTS[end][meanwhile].includes(name);
 

@@ -4,6 +4,7 @@ import type { IncomingEvent } from "../matrix-core/storage/event-store.ts";
 import { takeOwnStep } from "../matrix-core/sync/own-step.ts";
 import { TestAccount } from "./homeserver.ts";
 import { openMessages } from "./open-messages.ts";
+import { answer } from "./plain-session.ts";
 
 const READER = "@kim:test";
 const ADA = "@ada:test";
@@ -18,6 +19,7 @@ export function offlineRoom(roomId = "!room:test", folder?: string) {
     folder,
   );
   const { context } = session;
+  answer(context, {});
   const room = context.rooms.ensure(roomId);
   context.database.run("UPDATE room SET membership = 'join' WHERE number = ?", room);
   const member = { type: "m.room.member", content: { membership: "join" } };

@@ -7,7 +7,7 @@ import { serverOf } from "../matrix-core/rooms/links.ts";
 import { Vault } from "../matrix-core/secrets/vault.ts";
 import { ChangeFeed } from "../matrix-core/session/changes.ts";
 import { type Connection, connect } from "../matrix-core/session/connection.ts";
-import { homeserverOver } from "../matrix-core/session/homeserver.ts";
+import { type Homeserver, homeserverOver } from "../matrix-core/session/homeserver.ts";
 import { openMemberLists } from "../matrix-core/session/member-lists.ts";
 import { Network } from "../matrix-core/session/network.ts";
 import type { Encryption, SessionContext } from "../matrix-core/session/session-context.ts";
@@ -34,6 +34,12 @@ const PLAIN: Encryption = {
   encrypt: async (_, type, content) => ({ type, content }),
   retryLocked: async () => undefined,
 } as Partial<Encryption> as Encryption;
+
+/** Has the test answer some of a session's requests itself. */
+export function answer({ homeserver }: Pick<SessionContext, "homeserver">, answers: Partial<Homeserver>): void {
+  Object.defineProperty(homeserver, "background", { value: homeserver });
+  Object.assign(homeserver, { until: () => homeserver }, answers);
+}
 
 const folders: string[] = [];
 process.once("exit", () => {

@@ -6,13 +6,13 @@ import type { AppServices } from "../app/app-services.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
-import { errandsDone } from "../rooms/errands.ts";
 import { guestsOf } from "../rooms/invitations.ts";
 import { serverOf } from "../rooms/links.ts";
 import { hasUnsent } from "../sending/left-words.ts";
 import { Allowance } from "../session/allowance.ts";
 import { ChangeFeed } from "../session/changes.ts";
 import { connect } from "../session/connection.ts";
+import { errandsDone } from "../session/errands.ts";
 import { homeserverOver } from "../session/homeserver.ts";
 import { openMemberLists } from "../session/member-lists.ts";
 import { Network, watchNetwork } from "../session/network.ts";
@@ -35,6 +35,8 @@ const BACKUP_WAIT_MS = 3000;
 const CLOSE_LIMIT_MS = 4000;
 /** How long a sign-out and a quit wait for what is on its way. */
 const SEND_WAIT_MS = 3000;
+/** What has waited for longer is for the next start. */
+const FRESH_MS = 8000;
 /** The same for what takes several requests, which a homeserver's limits may hold up. */
 const ERRANDS_WAIT_MS = 10_000;
 const STOP_LIMIT_MS = 1000;
@@ -125,7 +127,7 @@ export function openSession(
     events,
     changes,
     loadMembers,
-    guestsOf: (roomId) => guestsOf(own, roomId),
+    guestsOf: (roomId) => guestsOf(files, roomId),
   });
   const loop = startSyncLoop({
     homeserver,
@@ -195,7 +197,8 @@ export function openSession(
   let ended: Promise<void> | undefined;
   const isWithinReach = (): boolean => !state.value && !network.isOut;
   const handOver = async (): Promise<void> => {
-    if (isWithinReach()) await families.allSettled(SEND_WAIT_MS);
+    if (!isWithinReach()) return;
+    await Promise.all([families.allSettled(SEND_WAIT_MS), errandsDone(own, SEND_WAIT_MS, FRESH_MS)]);
   };
 
   const session: CoreSession = {

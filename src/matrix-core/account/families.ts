@@ -10,7 +10,6 @@ import { startPeople } from "../people/people.ts";
 import { startRooms } from "../rooms/rooms.ts";
 import { startSearch } from "../search/search.ts";
 import type { Family, SessionContext } from "../session/session-context.ts";
-import { goingOn } from "./going-on.ts";
 import { startMessages } from "./messages.ts";
 import { startStandIn } from "./stand-in.ts";
 
@@ -77,7 +76,6 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
       ...people.operations,
       ...inbox.operations,
       ...standIn.operations,
-      ...goingOn(context, { ...messages.operations, ...people.operations, ...inbox.operations }),
     },
     async allSettled(atMostMs) {
       await Promise.all([messages.allSettled(atMostMs), people.statusSettled(atMostMs)]);

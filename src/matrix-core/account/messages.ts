@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryStatus } from "../../shared/core-port/encryption.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
@@ -12,7 +13,6 @@ import { completionsOf } from "../composer/completions.ts";
 import { Composer } from "../composer/core-composer.ts";
 import { Drafts, SessionDrafts } from "../composer/drafts.ts";
 import { withEmoticons } from "../composer/emoticons.ts";
-import { openFirstWords } from "../composer/first-words.ts";
 import { TypingNotice } from "../composer/typing-notice.ts";
 import { UploadLimit } from "../composer/upload-limit.ts";
 import { threadRootOf } from "../events/event-kinds.ts";
@@ -26,11 +26,11 @@ import type { RoomBook } from "../rooms/room-book.ts";
 import { ItemIds } from "../sending/item-ids.ts";
 import { Outbox } from "../sending/outbox.ts";
 import { type MessagePlace, type Saying, textContent } from "../sending/outgoing-content.ts";
+import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Acting } from "../timeline/acting.ts";
 import { cancelling } from "../timeline/cancelled.ts";
 import { openChanging } from "../timeline/changing.ts";
-import { openDeleting } from "../timeline/deleting.ts";
 import { EventSource } from "../timeline/event-source.ts";
 import { bringBackUnignored } from "../timeline/held-back.ts";
 import { clearLeftRooms } from "../timeline/left-rooms.ts";
@@ -61,6 +61,14 @@ interface MessagesOptions {
   readonly followRecovery: (onStatus: (status: RecoveryStatus) => void) => Follower;
 }
 
+interface WordsTo {
+  /** A person, or a group whose members can then come to the room that the words are about. */
+  readonly to: { readonly userId: string } | { readonly groupId: string; readonly about: string };
+  readonly document: EditorDocument;
+  /** Whoever says the same twice says it twice. */
+  readonly id: string;
+}
+
 /** Reading and writing messages: timelines with their message boxes, threads, pins, typing and read marks. */
 export function startMessages(options: MessagesOptions) {
   const { context, app, book, openDirectMessage, letIn } = options;
@@ -83,11 +91,10 @@ export function startMessages(options: MessagesOptions) {
     return viewRoom(context, room.number, roomId);
   };
 
-  const deleteEvent = openDeleting(context);
-  const sendChange = openChanging(context);
-  const actingIn = (room: RoomView): Acting => new Acting(context, room, underWay, deleteEvent, sendChange);
+  const changing = openChanging(context, underWay, ids, outbox);
+  const actingIn = (room: RoomView): Acting => new Acting(context, room, underWay, changing);
   const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) => actingIn(view(roomId)).endPoll(poll));
-  const cancel = cancelling(context, outbox, (roomId, eventId) => actingIn(view(roomId)).delete(eventId));
+  const cancel = cancelling(context, outbox, changing);
 
   const withEmoji = async (document: EditorDocument, before?: EditorDocument): Promise<EditorDocument> => {
     if (!app.settings.isOn("ConvertEmoticons")) return document;
@@ -99,34 +106,28 @@ export function startMessages(options: MessagesOptions) {
   /** Words on a person's card are typed into a plain field. */
   const typedPlainly = (text: string): EditorDocument => documentOfMarkdown(text, "Elsewhere");
 
-  /** `isSaid` runs in the step on the disk with which the words are taken. */
   const sendToRoom = async (
     roomId: string,
     saying: Saying,
     place: MessagePlace = {},
-    isSaid = (): void => undefined,
+    transactionId?: string,
   ): Promise<void> => {
     const content = textContent({ ...saying, document: await withEmoji(saying.document) }, place);
-    if (!content) return isSaid();
-    outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content, emptyBox: isSaid });
+    if (content) outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content, transactionId });
   };
 
-  const sendToPerson = async (person: string, document: EditorDocument): Promise<string> => {
-    const roomId = await openDirectMessage(person);
-    await sendToRoom(roomId, { document });
-    return roomId;
-  };
-
-  /** To a person, or to a group whose members can then come to the room that the words are about. */
-  type WordsTo = { readonly userId: string } | { readonly groupId: string; readonly about: string };
-  const prepare = async (to: WordsTo): Promise<string> => {
-    if ("userId" in to) return openDirectMessage(to.userId);
-    await letIn(to.groupId, to.about);
-    return to.groupId;
-  };
-  const sayFirst = openFirstWords(context, prepare, (roomId, text, isSaid) =>
-    sendToRoom(roomId, { document: typedPlainly(text) }, {}, isSaid),
-  );
+  /** Says something where that takes more than a message: it goes on where the app ends meanwhile. */
+  const words = openErrands<WordsTo, string>(context, "words-to", {
+    hearsOfWaits: true,
+    async work({ to, document }, { id }) {
+      if ("groupId" in to) await letIn(to.groupId, to.about);
+      const roomId = "groupId" in to ? to.groupId : await openDirectMessage(to.userId);
+      await sendToRoom(roomId, { document }, {}, id);
+      return roomId;
+    },
+  });
+  const sayTo = (to: WordsTo["to"], document: EditorDocument): Promise<string> =>
+    words.run({ to, document, id: randomUUID() });
 
   const timelines = openTimelines({
     context,
@@ -155,7 +156,7 @@ export function startMessages(options: MessagesOptions) {
         uploadLimit,
         withEmoji,
         emojiUsed: app.emojiUsed,
-        sendToPerson,
+        sendToPerson: (userId, document) => sayTo({ userId }, document),
       }),
   });
   const endClearing = clearLeftRooms(
@@ -201,9 +202,9 @@ export function startMessages(options: MessagesOptions) {
         await reading.markRead(roomId);
       },
       loadAround: (roomId: string, eventId: string): Promise<void> => timelines.loadAround(view(roomId), eventId),
-      sendToPerson: (userId: string, text: string): Promise<string> => sayFirst({ userId }, text),
+      sendToPerson: (userId: string, text: string): Promise<string> => sayTo({ userId }, typedPlainly(text)),
       async sendRoomLink(groupId: string, roomId: string): Promise<void> {
-        await sayFirst({ groupId, about: roomId }, inviteLink(rooms, roomId, serverName).address);
+        await sayTo({ groupId, about: roomId }, typedPlainly(inviteLink(rooms, roomId, serverName).address));
       },
 
       async replyToAlert(roomId: string, eventId: string, text: string): Promise<void> {

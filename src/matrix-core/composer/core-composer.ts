@@ -45,7 +45,6 @@ import type { TypingNotice } from "./typing-notice.ts";
 import type { UploadLimit } from "./upload-limit.ts";
 
 const MESSAGE = "m.room.message";
-const DAY_MS = 24 * 60 * 60_000;
 
 interface ComposerParts {
   readonly context: SessionContext;
@@ -186,12 +185,8 @@ export class Composer implements CoreComposer {
 
   async react(itemId: ItemId, reaction: string): Promise<boolean> {
     const { timeline, acting, emojiUsed } = this.#parts;
-    const eventId = (): string => timeline.stored(itemId).event.event_id;
-    const isOnItsWay = timeline.isOnItsWay(itemId);
-    const isAdded = await acting.react(itemId, reaction, isOnItsWay ? undefined : eventId(), async () => {
-      if (isOnItsWay) await timeline.untilSent(itemId, DAY_MS);
-      return eventId();
-    });
+    const eventId = timeline.isOnItsWay(itemId) ? undefined : timeline.stored(itemId).event.event_id;
+    const isAdded = await acting.react(itemId, reaction, eventId);
     if (isAdded) emojiUsed(reaction);
     return isAdded;
   }

@@ -1,5 +1,5 @@
 import { Logger } from "../../shared/log.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import type { Questions } from "../session/homeserver.ts";
 
 const log = new Logger("matrix-core/composer/typing-notice");
 
@@ -9,11 +9,11 @@ const AGAIN_MS = 20_000;
 
 /** Tells a room that the reader types. The page says it at every change; for the homeserver that is throttled. */
 export class TypingNotice {
-  readonly #homeserver: Homeserver;
+  readonly #homeserver: Questions;
   readonly #roomId: string;
   #since: number | undefined;
 
-  constructor(homeserver: Homeserver, roomId: string) {
+  constructor(homeserver: Questions, roomId: string) {
     this.#homeserver = homeserver;
     this.#roomId = roomId;
   }

@@ -1,7 +1,7 @@
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { number } from "../matrix-event.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import type { Questions } from "../session/homeserver.ts";
 
 const log = new Logger("matrix-core/composer/upload-limit");
 
@@ -13,12 +13,12 @@ const PATIENCE_MS = 1000;
 
 /** The largest file that the homeserver takes. */
 export class UploadLimit {
-  readonly #homeserver: Homeserver;
+  readonly #homeserver: Questions;
   #known: number | undefined;
   #askedAt = Number.NEGATIVE_INFINITY;
   #asking: Promise<void> | undefined;
 
-  constructor(homeserver: Homeserver) {
+  constructor(homeserver: Questions) {
     this.#homeserver = homeserver;
   }
 

@@ -4,6 +4,7 @@ import type { OwnDevice, SignOutRoute } from "../../shared/core-port/encryption.
 import { present } from "../../shared/core-port/present.ts";
 import { LATEST_MS, readList } from "../event-reader.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
+import { openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { givenName } from "../text/given-name.ts";
@@ -21,7 +22,8 @@ export function readDevice(value: unknown): Pick<OwnDevice, "id" | "name" | "las
 }
 
 /** The reader's devices: listing, naming and signing them out. */
-export function deviceOperations({ homeserver, userId, deviceId }: SessionContext, link: CryptoLink, way: ResumeWay) {
+export function deviceOperations(context: SessionContext, link: CryptoLink, way: ResumeWay) {
+  const { homeserver, userId, deviceId } = context;
   const known = async () => readList((await homeserver.devices()).devices, readDevice);
   const signOut = (device: string, auth?: Content): Promise<unknown> =>
     homeserver.deleteDevices([device], auth).catch(async (error: unknown) => {
@@ -30,6 +32,18 @@ export function deviceOperations({ homeserver, userId, deviceId }: SessionContex
       const left = mayBeDone ? await known().catch(() => undefined) : undefined;
       if (!left || left.some(({ id }) => id === device)) throw error;
     });
+
+  const toldNames = new Map<string, string | undefined>();
+  const names = openErrands<{ readonly device: string; readonly name: string }>(context, "device-names", {
+    about: ({ device }) => `name of ${device}`,
+    async learn() {
+      for (const { id, name } of await known()) toldNames.set(id, name);
+    },
+    stands: ({ device }) => toldNames.get(device),
+    async work({ device, name }, by) {
+      await by.homeserver.renameDevice(device, name);
+    },
+  });
 
   return {
     async devices(): Promise<readonly OwnDevice[]> {
@@ -43,9 +57,7 @@ export function deviceOperations({ homeserver, userId, deviceId }: SessionContex
         isThisDevice: device.id === deviceId,
       }));
     },
-    async renameDevice(device: string, name: string): Promise<void> {
-      await homeserver.renameDevice(device, name);
-    },
+    renameDevice: (device: string, name: string): Promise<void> => names.run({ device, name }),
     async deviceSignOutRoute(device: string): Promise<SignOutRoute> {
       if (way === "Password") return { kind: "Password" };
       const { account_management_uri: page } = (await (await link.client()).getAuthMetadata()) as {

@@ -1,7 +1,7 @@
 import type { Device } from "matrix-js-sdk/lib/models/device.js";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import type { Questions } from "../session/homeserver.ts";
 import { whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -84,7 +84,7 @@ interface ServerBackup {
 }
 
 /** The homeserver's newest key backup. */
-export async function readBackup(homeserver: Homeserver): Promise<ServerBackup> {
+export async function readBackup(homeserver: Questions): Promise<ServerBackup> {
   return homeserver
     .keyBackup()
     .then(({ version, count, auth_data }) =>

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { text } from "../matrix-event.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import type { Questions } from "../session/homeserver.ts";
 import { whereRefused } from "../session/homeserver-error.ts";
 import type { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
@@ -38,7 +38,7 @@ export function forgetUnsavedKey(own: Database): void {
  * Forgets a new key that the homeserver never took: the one before it is still in force. Asked while that can be seen, as
  * another device may change the key later. Fails without a network.
  */
-export async function forgetUntakenKey(own: Database, homeserver: Homeserver): Promise<void> {
+export async function forgetUntakenKey(own: Database, homeserver: Questions): Promise<void> {
   const key = keptValue<UnsavedKey>(own, UNSAVED);
   if (!key || key.run === THIS_RUN || key.made !== undefined) return;
   const inForce = await homeserver

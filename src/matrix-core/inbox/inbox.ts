@@ -1,4 +1,5 @@
 import type { Alert } from "../../shared/core-host-messages.ts";
+import { present } from "../../shared/core-port/present.ts";
 import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
@@ -6,15 +7,16 @@ import { atTime } from "../at-time.ts";
 import type { PushRules } from "../attention/push-rules.ts";
 import { PUSH_RULES } from "../attention/reader-wishes.ts";
 import type { RoomAttention } from "../attention/room-attention.ts";
-import { type NextMode, withMode, writeMode } from "../attention/room-modes.ts";
+import { type NextMode, roomModes, withMode, writeMode } from "../attention/room-modes.ts";
 import { MUTE_END } from "../events/own-data.ts";
 import type { Follower } from "../interface.ts";
 import { type Content, number } from "../matrix-event.ts";
 import { followValue, isHeard, unreadRoomOf } from "../rooms/rail.ts";
 import type { RoomEntry } from "../rooms/room-entry.ts";
 import type { Rooms } from "../rooms/rooms.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
+import { showAccountData, takeOwnAccountData, writeRoomData } from "../sync/own-step.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import type { Reading } from "../timeline/reading.ts";
 import { type AlertRules, followAlerts } from "./alerts.ts";
@@ -26,6 +28,12 @@ const log = new Logger("matrix-core/inbox/inbox");
 const RETRY_MS = 60_000;
 const MARKED_AT_ONCE = 5;
 
+interface ModeChange {
+  readonly roomId: string;
+  readonly mode?: NextMode;
+  readonly endMs?: number;
+}
+
 /** What waits for the reader, and how rooms ask for attention. */
 export function startInbox(
   context: SessionContext,
@@ -34,7 +42,7 @@ export function startInbox(
   { source, markRead }: { readonly source: EventSource } & Pick<Reading, "markRead">,
   rules: AlertRules,
 ) {
-  const { homeserver, rooms, turns } = context;
+  const { rooms, turns } = context;
   const isWaiting = (entry: RoomEntry): boolean =>
     entry.membership === "join" && !entry.summary.isSpace && !entry.isReplaced && isHeard(entry);
 
@@ -55,31 +63,36 @@ export function startInbox(
   };
 
   const endOf = (endMs: number | undefined): Content => (endMs === undefined ? {} : { until: endMs });
+  const told = (): PushRules => rooms.toldAccountData(0, PUSH_RULES) ?? {};
   /** Writes a room's mode, and when it ends if it is a mute. */
-  const writeAll = (roomId: string, mode: NextMode, endMs?: number): Promise<void> => {
-    const told = (): PushRules => rooms.toldAccountData(0, PUSH_RULES) ?? {};
+  const writeAll = ({ roomId, mode, endMs }: ModeChange, { context: by }: Errand): Promise<void> => {
     const writeRules = (): Promise<void> =>
       turns.run(PUSH_RULES, async () => {
-        await writeMode(homeserver, told(), roomId, mode);
+        await writeMode(by.homeserver, told(), roomId, mode);
         takeOwnAccountData(context, PUSH_RULES, withMode(told(), roomId, mode));
       });
     const writeEnd = async (): Promise<void> => {
       if (number(rooms.toldAccountData(rooms.ensure(roomId), MUTE_END)?.until) === endMs) return;
-      await homeserver.setRoomAccountData(roomId, MUTE_END, endOf(endMs));
-      takeOwnAccountData(context, MUTE_END, endOf(endMs), roomId);
+      await writeRoomData(by, roomId, MUTE_END, endOf(endMs));
     };
-    return turns.run(`${PUSH_RULES} ${roomId}`, async () => {
-      // No other device is to see a mute without its end.
-      for (const step of endMs === undefined ? [writeRules, writeEnd] : [writeEnd, writeRules]) await step();
-    });
+    // No other device is to see a mute without its end.
+    return endMs === undefined ? writeRules().then(writeEnd) : writeEnd().then(writeRules);
   };
-  /** The same for what the reader asks, who sees it at once. */
-  const setMode = (roomId: string, mode: NextMode, endMs?: number): Promise<void> => {
-    const withRules = (rules: PushRules): PushRules => withMode(rules, roomId, mode);
-    const write = (): Promise<void> =>
-      showMeanwhile(context, PUSH_RULES, withRules, () => writeAll(roomId, mode, endMs));
-    return showMeanwhile(context, MUTE_END, () => endOf(endMs), write, roomId);
-  };
+  const modes = openErrands<ModeChange>(context, "room-modes", {
+    about: ({ roomId }) => `mode ${roomId}`,
+    stands: ({ roomId }) => roomModes(told()).get(roomId),
+    partOf: () => ({ type: PUSH_RULES }),
+    show({ roomId, mode, endMs }) {
+      const ends = [
+        showAccountData(context, MUTE_END, () => endOf(endMs), roomId),
+        showAccountData(context, PUSH_RULES, (rules) => withMode(rules, roomId, mode)),
+      ];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+    work: writeAll,
+  });
 
   // Mutes that end by themselves, on whichever device is there at the time
   let endWait: (() => void) | undefined;
@@ -93,7 +106,7 @@ export function startInbox(
     if (next === undefined) return;
     const { roomId, endMs } = next;
     endWait = atTime(endMs, () => {
-      writeAll(roomId, "Unmuted").then(waitForMutes, (error: unknown) => {
+      modes.run({ roomId, mode: "Unmuted" }).then(waitForMutes, (error: unknown) => {
         log.debug("a mute that ran out could not be ended", { roomId, error });
         endWait = atTime(Date.now() + RETRY_MS, waitForMutes);
       });
@@ -123,9 +136,10 @@ export function startInbox(
         if (refused) throw refused.reason;
       },
       roomMode: async (roomId: string): Promise<RoomMode | undefined> => attention.modeOf(roomId),
-      setRoomMode: (roomId: string, mode?: RoomMode): Promise<void> => setMode(roomId, mode),
-      muteUntil: (roomId: string, endMs?: number): Promise<void> => setMode(roomId, "Muted", endMs),
-      unmute: (roomId: string): Promise<void> => setMode(roomId, "Unmuted"),
+      setRoomMode: (roomId: string, mode?: RoomMode): Promise<void> => modes.run(present({ roomId, mode })),
+      muteUntil: (roomId: string, endMs?: number): Promise<void> =>
+        modes.run(present({ roomId, mode: "Muted" as const, endMs })),
+      unmute: (roomId: string): Promise<void> => modes.run({ roomId, mode: "Unmuted" }),
     },
     close() {
       endWait?.();

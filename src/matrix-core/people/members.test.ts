@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { MemberGroups } from "../../shared/core-port/people.ts";
+import { answering } from "../../testing/answering.ts";
 import { offlineRoom } from "../../testing/offline-room.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
@@ -15,7 +16,7 @@ test("whoever is kicked, banned or unbanned is off their list at once, and back 
   const held = (): Promise<object> =>
     new Promise((resolve, reject) => answers.push((error) => (error ? reject(error) : resolve({}))));
   Object.assign(context, {
-    homeserver: { ...context.homeserver, kick: held, ban: held, unban: held },
+    homeserver: answering({ kick: held, ban: held, unban: held, stateContent: async () => ({}) }),
     loadMembers: async () => undefined,
   });
   const trust: PersonTrust = {
@@ -57,7 +58,7 @@ test("somebody stands in their new role at once, and in the old one when the hom
   const refusal = Promise.withResolvers<never>();
   const levels = { users: { "@kim:test": 100 } };
   Object.assign(context, {
-    homeserver: { ...context.homeserver, stateContent: async () => levels, putState: () => refusal.promise },
+    homeserver: answering({ stateContent: async () => levels, putState: () => refusal.promise }),
   });
   const moderation = moderationOperations(context);
   const roleOf = async () => (await moderation.personPermissions(roomId, "@ada:test")).role.role;

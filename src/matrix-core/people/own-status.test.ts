@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { OwnStatus, StatusRefusal } from "../../shared/core-port/people.ts";
+import { answering } from "../../testing/answering.ts";
 import type { Content } from "../matrix-event.ts";
 import { ChangeFeed } from "../session/changes.ts";
-import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { Network } from "../session/network.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -45,13 +45,13 @@ function ownStatus(kept: Content = {}) {
     Object.assign(told, change);
     return {};
   };
-  const homeserver: Partial<Homeserver> = {
+  const homeserver = answering({
     setProfileField: (_, profile) => write({ profile }),
     deleteProfileField: () => write({ profile: undefined }),
     setPresence: (...presence) => write({ presence }),
     accountData: async () => told.data,
     setAccountData: (_, data) => write({ data: data as Content }),
-  };
+  });
   takeOwnAccountData({ database, rooms: new RoomStore(database), changes: new ChangeFeed() }, TYPE, kept);
 
   const start = () => {
@@ -61,7 +61,7 @@ function ownStatus(kept: Content = {}) {
       own,
       rooms: new RoomStore(database),
       changes: new ChangeFeed(),
-      homeserver: homeserver as Homeserver,
+      homeserver,
       network: new Network(),
       turns: new Turns(),
       closing: closing.signal,

@@ -15,8 +15,9 @@ import { type Content, record } from "../matrix-event.ts";
 import { followValue } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { RoomEntry } from "../rooms/room-entry.ts";
+import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { changeAccountData, showMeanwhile } from "../sync/own-step.ts";
+import { changeAccountData, showAccountData } from "../sync/own-step.ts";
 import { compareNames, compareTexts } from "../text/name-order.ts";
 import { told } from "../told.ts";
 import { STATUS_LIMITS } from "./custom-status.ts";
@@ -29,6 +30,11 @@ import { knownFeatures, readFeatures } from "./server-features.ts";
 import { keepSpaceProfiles, spaceProfileOperations } from "./space-profiles.ts";
 
 const log = new Logger("matrix-core/people/people");
+
+interface Ignoring {
+  readonly userId: string;
+  readonly isIgnored: boolean;
+}
 
 /** The reader's own profile and status, and the people around them. */
 export function startPeople(context: SessionContext, book: RoomBook, trust: PersonTrust) {
@@ -54,15 +60,20 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
   const unfollow = changes.follow(({ accountData }) => {
     if (accountData.includes(IGNORED)) ignored.tell([...ignoredPeople(rooms)]);
   });
-  const setIgnored = (userId: string, on: boolean): Promise<void> => {
-    const change = (before: Content): Content => {
+  const withIgnored =
+    ({ userId, isIgnored }: Ignoring) =>
+    (before: Content): Content => {
       const { [userId]: _, ...others } = record(before.ignored_users) ?? {};
-      return { ...before, ignored_users: on ? { ...others, [userId]: {} } : others };
+      return { ...before, ignored_users: isIgnored ? { ...others, [userId]: {} } : others };
     };
-    const write = (): Promise<void> => changeAccountData(context, IGNORED, change);
+  const ignoring = openErrands<Ignoring>(context, "ignored-people", {
+    about: ({ userId }) => `ignored ${userId}`,
+    stands: ({ userId }) => Object.hasOwn(record(rooms.toldAccountData(0, IGNORED)?.ignored_users) ?? {}, userId),
+    partOf: () => ({ type: IGNORED }),
     // What somebody wrote while they were ignored can be had only once the homeserver knows that they no longer are.
-    return on ? showMeanwhile(context, IGNORED, change, write) : write();
-  };
+    show: (wish) => (wish.isIgnored ? showAccountData(context, IGNORED, withIgnored(wish)) : () => undefined),
+    work: (wish, errand) => changeAccountData(errand.context, IGNORED, withIgnored(wish)),
+  });
 
   const isOfTwo = (entry: RoomEntry | undefined): boolean => entry?.summary.partnerId !== undefined;
   /** Everybody whom the reader has a conversation of two with, each with the latest one. */
@@ -99,8 +110,8 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     followFriends: (onFriends: (friends: readonly Friend[]) => void): Follower =>
       followValue(book, friends, onFriends, ({ before, after }) => isOfTwo(before) || isOfTwo(after)),
     followIgnored: (onIgnored: (userIds: readonly string[]) => void): Follower => ignored.follow(onIgnored),
-    ignore: (userId: string): Promise<void> => setIgnored(userId, true),
-    unignore: (userId: string): Promise<void> => setIgnored(userId, false),
+    ignore: (userId: string): Promise<void> => ignoring.run({ userId, isIgnored: true }),
+    unignore: (userId: string): Promise<void> => ignoring.run({ userId, isIgnored: false }),
   };
   return {
     operations,

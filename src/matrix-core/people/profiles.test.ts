@@ -1,14 +1,17 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { OwnProfile } from "../../shared/core-port/people.ts";
+import { answering } from "../../testing/answering.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import type { Content } from "../matrix-event.ts";
+import { Vault } from "../secrets/vault.ts";
 import { ChangeFeed, changesOf, roomChange } from "../session/changes.ts";
-import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { Network } from "../session/network.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Turns } from "../session/turns.ts";
 import { Database } from "../storage/database.ts";
+import { OWN_TABLES } from "../storage/own-tables.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { openProfiles, profileOperations } from "./profiles.ts";
@@ -23,7 +26,7 @@ function kimsProfile() {
     write: 0,
   };
   let profile: Content = { displayname: "Kim" };
-  const homeserver: Partial<Homeserver> = {
+  const homeserver = answering({
     async profile() {
       const answer = profile;
       await way.answer;
@@ -38,13 +41,16 @@ function kimsProfile() {
       if (way.failure !== "Refused") profile = { ...profile, [field]: value };
       if (way.failure) throw new HomeserverError({ kind: way.failure, message: "no answer" });
     },
-  };
+  });
   const context = {
     userId: "@kim:x",
     database,
     rooms: new RoomStore(database),
     changes: new ChangeFeed(),
-    homeserver: homeserver as Homeserver,
+    homeserver,
+    own: new Database(":memory:", OWN_TABLES),
+    vault: new Vault(new Uint8Array(32)),
+    network: new Network(),
     turns: new Turns(),
     synced: Promise.resolve(),
     closing: new AbortController().signal,

@@ -1,12 +1,14 @@
 import type { OwnProfile, PersonCard, PersonFace, ProfileRights, ReaderName } from "../../shared/core-port/people.ts";
+import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import { personOf, profileFace } from "../events/face.ts";
 import type { Follower } from "../interface.ts";
-import type { Content } from "../matrix-event.ts";
-import { uploadAvatar } from "../media/avatar-upload.ts";
+import { type Content, text } from "../matrix-event.ts";
+import { pictureText, uploadPicture } from "../media/avatar-upload.ts";
 import { linkTo } from "../rooms/links.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
@@ -23,6 +25,18 @@ const FRESH_MS = 60 * 60_000;
 const PATIENCE_MS = 1000;
 /** The same for the identity of somebody whom only another device of the reader's knows. */
 const IDENTITY_PATIENCE_MS = 500;
+
+interface Field {
+  readonly field: "displayname" | "avatar_url";
+  readonly value?: string;
+  /** In place of a value, what is to be uploaded first. */
+  readonly picture?: string;
+}
+interface Nickname {
+  readonly roomId: string;
+  /** Nothing where the reader has no name at all. */
+  readonly name?: string;
+}
 
 /** People's public profiles, kept as last heard. */
 export function openProfiles({ database, homeserver, rooms, changes, userId: ownId }: SessionContext) {
@@ -139,9 +153,9 @@ export function profileOperations(
     }
   });
 
-  const setField = async (field: string, value: unknown): Promise<void> => {
+  const setField = async (by: Errand["homeserver"], field: string, value: string): Promise<void> => {
     try {
-      await homeserver.setProfileField(field, value);
+      await by.setProfileField(field, value);
     } catch (error) {
       const mayBeDone = error instanceof HomeserverError && error.mayBeDone;
       const now = mayBeDone && (await homeserver.profile(userId).catch(() => undefined));
@@ -149,16 +163,30 @@ export function profileOperations(
       if (!now || (now[field] ?? "") !== value) throw error;
     }
   };
-  /** One change waits for the one before, with its picture's upload, so that the latest stays. */
-  const write = (changing: () => Content | Promise<Content>): Promise<void> =>
-    turns.run("own profile", async () => {
-      const change = await changing();
-      await roomProfiles.profileChanges(change);
-      for (const [field, value] of Object.entries(change)) await setField(field, value);
-      const content = { ...profiles.known(userId), ...change };
-      profiles.keepOwn(content);
-      tellOwn(content);
-    });
+  const fields = openErrands<Field>(context, "own-profile", {
+    about: ({ field }) => `own ${field}`,
+    learn: async () => void (await profiles.read(userId)),
+    stands({ field }) {
+      const known = profiles.known(userId);
+      return known && (known[field] ?? "");
+    },
+    async work({ field, picture, value: given = "" }, errand) {
+      const value = picture === undefined ? given : await uploadPicture(errand, picture);
+      await turns.run("own profile", async () => {
+        const change = { [field]: value };
+        await roomProfiles.profileChanges(change);
+        await setField(errand.homeserver, field, value);
+        const content = { ...profiles.known(userId), ...change };
+        profiles.keepOwn(content);
+        tellOwn(content);
+      });
+    },
+  });
+  const nicknames = openErrands<Nickname>(context, "nicknames", {
+    about: ({ roomId }) => `nickname ${roomId}`,
+    stands: ({ roomId }) => text(rooms.memberIn(roomId, userId)?.event.content.displayname),
+    work: ({ roomId, name }, errand) => roomProfiles.set(roomId, { displayname: name }, errand.context),
+  });
 
   const verificationNow = async (person: string): Promise<PersonCard["verification"]> => {
     if (person === userId) return "NotVerified";
@@ -180,10 +208,9 @@ export function profileOperations(
         const { canChangeName, canChangeAvatar, presence, profileFields } = features();
         return { canChangeName, canChangeAvatar, canSetCustomStatus: presence || profileFields };
       },
-      setDisplayName: (name: string): Promise<void> => write(() => ({ displayname: name.trim() })),
-      setAvatar: (bytes: Uint8Array): Promise<void> =>
-        write(async () => ({ avatar_url: await uploadAvatar(homeserver, bytes) })),
-      removeAvatar: (): Promise<void> => write(() => ({ avatar_url: "" })),
+      setDisplayName: (name: string): Promise<void> => fields.run({ field: "displayname", value: name.trim() }),
+      setAvatar: (bytes: Uint8Array): Promise<void> => fields.run({ field: "avatar_url", picture: pictureText(bytes) }),
+      removeAvatar: (): Promise<void> => fields.run({ field: "avatar_url", value: "" }),
 
       async readerName(roomId: string): Promise<ReaderName> {
         const member = rooms.memberIn(roomId, userId);
@@ -193,7 +220,7 @@ export function profileOperations(
       },
       /** Without a name the room shows the global one again. */
       async setRoomNickname(roomId: string, name?: string): Promise<void> {
-        await roomProfiles.set(roomId, { displayname: name?.trim() || own.value?.displayName });
+        await nicknames.run(present({ roomId, name: name?.trim() || own.value?.displayName }));
       },
     },
     own,

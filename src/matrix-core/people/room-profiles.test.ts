@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { answering } from "../../testing/answering.ts";
 import type { Content } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import { ChangeFeed } from "../session/changes.ts";
-import type { Homeserver } from "../session/homeserver.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Turns } from "../session/turns.ts";
 import { Database } from "../storage/database.ts";
@@ -30,7 +30,7 @@ function club(name: string) {
     writes += 1;
     takeOwnState(stores, ROOM, MEMBER, KIM, member, `$written ${writes}`);
   };
-  const homeserver: Partial<Homeserver> = {
+  const homeserver = answering({
     profile: async () => profile,
     stateContent: async () => member,
     putState: async (_, __, ___, content) => {
@@ -38,13 +38,13 @@ function club(name: string) {
       writes += 1;
       return { event_id: `$${writes}` };
     },
-  };
+  });
   rooms.ensure(ROOM);
   shows(name);
   const context: Partial<SessionContext> = {
     ...stores,
     events: new EventStore(database, new Vault(new Uint8Array(32))),
-    homeserver: homeserver as Homeserver,
+    homeserver,
     turns: new Turns(),
     synced: Promise.resolve(),
     closing: new AbortController().signal,

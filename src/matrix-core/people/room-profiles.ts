@@ -2,7 +2,7 @@ import { Logger } from "../../shared/log.ts";
 import { backgroundWork, forEachOf } from "../background-work.ts";
 import { type Content, text } from "../matrix-event.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
-import type { SessionContext } from "../session/session-context.ts";
+import { type SessionContext, type WritingContext, writing } from "../session/session-context.ts";
 import { changeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 
@@ -30,8 +30,8 @@ interface Overwriting {
 
 /** The reader's names and pictures that only some rooms show. */
 export interface RoomProfiles {
-  /** Writes how one room shows the reader; what is not given stays as it is. */
-  set(roomId: string, change: Content): Promise<void>;
+  /** Writes how one room shows the reader, by an errand where they asked for it. What is not given stays as it is. */
+  set(roomId: string, change: Content, by?: WritingContext): Promise<void>;
   /** What a room shows of the reader instead of their profile; nothing where it shows that. */
   ownIn(roomId: string, profile: Content): Content | undefined;
   /** To be called before the profile changes. */
@@ -45,6 +45,8 @@ export interface RoomProfiles {
  */
 export function keepRoomProfiles(context: SessionContext): RoomProfiles {
   const { rooms, homeserver, changes, userId, synced, closing } = context;
+  /** What nobody has asked for. */
+  const quietly = writing(context, true);
   let overwriting = rooms.kept<Overwriting>(KEPT);
 
   const keep = (next: Overwriting | undefined): void => {
@@ -71,7 +73,7 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
       if (chosen) setOwn(roomId, chosen);
       return;
     }
-    await changeState(context, roomId, MEMBER, userId, (content) =>
+    await changeState(quietly, roomId, MEMBER, userId, (content) =>
       isSame(shownOf(content), now.profile) ? { ...content, ...overwriting?.own[roomId] } : undefined,
     );
     // After the next change it will be written over once more.
@@ -97,8 +99,8 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
   });
 
   return {
-    set: (roomId, change) =>
-      changeState(context, roomId, MEMBER, userId, (member) => {
+    set: (roomId, change, by = quietly) =>
+      changeState(by, roomId, MEMBER, userId, (member) => {
         if (member.membership !== "join") throw unknownHere("room");
         const content = { ...member, ...change };
         const now = underWay();

@@ -1,11 +1,14 @@
 import { expect, test } from "vitest";
 import type { OwnProfile } from "../../shared/core-port/people.ts";
+import { answering } from "../../testing/answering.ts";
 import { room, space } from "../../testing/records.ts";
 import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
+import { Vault } from "../secrets/vault.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { Network } from "../session/network.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { Turns } from "../session/turns.ts";
 import { Database } from "../storage/database.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { told } from "../told.ts";
@@ -37,7 +40,9 @@ function kimsGarden(...refusals: Refusals) {
     userId: "@kim:x",
     rooms,
     own: new Database(":memory:", OWN_TABLES),
-    homeserver: {},
+    homeserver: answering({}),
+    turns: new Turns(),
+    vault: new Vault(new Uint8Array(32)),
     network: new Network(),
     synced: Promise.resolve(),
     closing: new AbortController().signal,

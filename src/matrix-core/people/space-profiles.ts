@@ -4,9 +4,9 @@ import { Logger } from "../../shared/log.ts";
 import { profileFace } from "../events/face.ts";
 import type { Content } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
-import { openErrands } from "../rooms/errands.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Told } from "../told.ts";
@@ -21,8 +21,6 @@ interface Change {
   readonly spaceId: string;
   readonly roomIds: readonly string[];
   readonly change: Content;
-  /** By which event the space showed them before. Earlier versions didn't note that. */
-  readonly before?: string;
 }
 
 /** The reader's name and picture in the rooms of one space, which may be others than everywhere else. */
@@ -40,27 +38,18 @@ export function spaceProfileOperations(
   };
   /** The reader as the space itself shows them. */
   const faceIn = (spaceId: string): PersonFace => profileFace(userId, rooms.memberIn(spaceId, userId)?.event.content);
-  /** Whether another name or picture was chosen for the space since, on whichever device. */
-  const isOutdated = ({ spaceId, change, before }: Change): boolean => {
-    const event = rooms.memberIn(spaceId, userId)?.event;
-    const isWritten = Object.entries(change).every(([field, value]) => event?.content[field] === value);
-    return before !== undefined && event?.event_id !== before && !isWritten;
-  };
   /** What this run has written, by errand and room: the reader may have chosen another name there since. */
   const written = new Set<string>();
   /** One room after another, which takes a large space minutes. Gives those that did not take it. */
-  const errands = openErrands(context, "space-profiles", async (asked: Change, errand) => {
-    const { roomIds, change } = asked;
+  const spread = async ({ roomIds, change }: Change, errand: Errand): Promise<readonly string[]> => {
     const refused: string[] = [];
-    // Where none took it the reader was told so.
-    if (errand.isLeft || (errand.isBrokenOff && isOutdated(asked))) return refused;
     let later: unknown;
     for (const [index, roomId] of roomIds.entries()) {
       const place = `${errand.id} ${roomId}`;
       if (written.has(place)) continue;
       errand.end.throwIfAborted();
       try {
-        await roomProfiles.set(roomId, change);
+        await roomProfiles.set(roomId, change, errand.context);
         written.add(place);
       } catch (error) {
         log.warn("a room did not take the reader's profile", { roomId, error });
@@ -80,6 +69,16 @@ export function spaceProfileOperations(
     }
     if (later !== undefined) throw later;
     return refused;
+  };
+  const errands = openErrands<Change, readonly string[]>(context, "space-profiles", {
+    about: ({ spaceId }) => `profile in ${spaceId}`,
+    // Another name may have been chosen for the space since. What this one has written there already is none.
+    stands({ spaceId, change }, before) {
+      const event = rooms.memberIn(spaceId, userId)?.event;
+      const isWritten = Object.entries(change).every(([field, value]) => event?.content[field] === value);
+      return isWritten && before !== undefined ? before : event?.event_id;
+    },
+    work: spread,
   });
 
   return {
@@ -109,10 +108,7 @@ export function spaceProfileOperations(
       const categories = mapped.categories.map((category) => category.spaceId);
       const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
       const roomIds = [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)];
-      // Not waited for: an end of the app in between would lose both.
-      void errands.drop((earlier) => earlier.spaceId === spaceId);
-      const before = rooms.memberIn(spaceId, userId)?.event.event_id;
-      return errands.run(present({ spaceId, roomIds, change, before }));
+      return (await errands.run({ spaceId, roomIds, change })) ?? [];
     },
   };
 }

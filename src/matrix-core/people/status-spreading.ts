@@ -6,7 +6,7 @@ import { backgroundWork } from "../background-work.ts";
 import { pause } from "../pause.ts";
 import type { Presence } from "../session/homeserver.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
-import type { SessionContext } from "../session/session-context.ts";
+import { type SessionContext, writing } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
 import { changeAccountData } from "../sync/own-step.ts";
 import { STATUS_FIELD, statusLine } from "./custom-status.ts";
@@ -42,7 +42,9 @@ interface StatusSpreading {
 }
 
 export function openStatusSpreading(context: SessionContext, options: SpreadingOptions): StatusSpreading {
-  const { homeserver, turns, network, closing } = context;
+  const { turns, network, closing } = context;
+  const by = writing(context, false);
+  const { homeserver } = by;
   const { word, seen, features, featuresRead, onRefused } = options;
   let nextTryAt = 0;
   let isTold = true;
@@ -79,8 +81,7 @@ export function openStatusSpreading(context: SessionContext, options: SpreadingO
       }),
     );
   };
-  const writeData = (): Promise<void> =>
-    changeAccountData(context, STATUS_DATA, (latest) => withWord(latest, word.now));
+  const writeData = (): Promise<void> => changeAccountData(by, STATUS_DATA, (latest) => withWord(latest, word.now));
   const writeProfile = async (): Promise<void> => {
     const { custom } = seen();
     if (custom) await homeserver.setProfileField(STATUS_FIELD, custom);

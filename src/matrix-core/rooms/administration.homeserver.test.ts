@@ -94,7 +94,7 @@ test("a space grows channels and categories, which its members join and a modera
   expect(await owner.roomSettings(chess)).toMatchObject({ name: "go", displayName: "go", topic: "black first" });
   expect(await guest.mayDeleteChannel(chess)).toBe(false);
   expect(await owner.mayDeleteChannel(chess)).toBe(true);
-  await expect(guest.deleteChannel(chess)).rejects.toThrow(/^DeleteChannelFailed: Members: /);
+  await expect(guest.deleteChannel(chess)).rejects.toThrow(/^DeleteChannelFailed: JoinRule: /);
   await owner.deleteChannel(chess);
   await until(tree, (now) => now?.rooms.length === 2);
   await until(

@@ -1,6 +1,7 @@
 import { Listeners } from "../../shared/listeners.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import type { SessionContext } from "../session/session-context.ts";
+import { type SessionContext, writing } from "../session/session-context.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -9,12 +10,26 @@ const ARRIVAL_LIMIT_MS = 20_000;
 const FIRST_CHANNEL_LIMIT_MS = 3000;
 /** What was not answered may be done soon, and later where the reader has waited for long. */
 const UNANSWERED_LIMIT_MS = 5000;
+const LATE_LIMIT_MS = 60_000;
+
+interface Join {
+  readonly idOrAlias: string;
+  readonly via: readonly string[];
+}
 
 export interface Arrivals {
   /** Joins a room and gives its id. Where no answer comes, its arrival by the sync is one. */
   join(idOrAlias: string, via: readonly string[]): Promise<string>;
+  /** Ends a join that waits for the homeserver; completes once it is not on its way. */
+  giveUp(roomId: string): Promise<void>;
   /** Hears of each room that the reader joins so. */
   follow(listener: (roomId: string) => void): void;
+  /** Joins a room for the reader, who has not asked for that one. Nothing goes out after `end`. */
+  joinByItself(roomId: string, via: readonly string[], end: AbortSignal): Promise<void>;
+  /** Whether the homeserver may let the reader into a room so, or has, and no list knows of it yet. */
+  isOnTheWay(roomId: string): boolean;
+  /** Whether it has let them in, once that is known. */
+  isComing(roomId: string): Promise<boolean>;
   /** For a request that has failed: fails too, unless it was done all the same, as the sync tells where no answer came. */
   unlessDone(error: unknown, tookMs: number, isDone: () => boolean): Promise<void>;
   /** Completes once the lists have it so. What never comes is not waited for for ever. */
@@ -28,7 +43,8 @@ export interface Arrivals {
 }
 
 /** Holds back the answers of operations that end in a room until the lists know it. */
-export function watchArrivals({ homeserver, network }: SessionContext, book: RoomBook): Arrivals {
+export function watchArrivals(context: SessionContext, book: RoomBook): Arrivals {
+  const { homeserver, network, rooms, userId } = context;
   const expected = new Map<string, Promise<void>>();
   const joined = new Listeners<[string]>();
   const until = (isThere: () => boolean, limitMs = ARRIVAL_LIMIT_MS): Promise<void> => book.waitFor(isThere, limitMs);
@@ -52,25 +68,46 @@ export function watchArrivals({ homeserver, network }: SessionContext, book: Roo
     if (mayBeDone(error)) await until(isDone, Math.max(UNANSWERED_LIMIT_MS, 2 * tookMs));
     if (!isDone()) throw error;
   };
-  const join: Arrivals["join"] = async (idOrAlias, via) => {
-    const began = performance.now();
-    try {
-      return (await homeserver.joinRoom(idOrAlias, via)).room_id;
-    } catch (error) {
-      if (!mayBeDone(error)) throw error;
-      const tookMs = performance.now() - began;
-      const roomId = idOrAlias.startsWith("#") ? await homeserver.resolveAlias(idOrAlias) : idOrAlias;
-      await unlessDone(error, tookMs, () => isJoined(roomId));
-      return roomId;
-    }
-  };
+  const joins = openErrands<Join, string>(context, "joins", {
+    hearsOfWaits: true,
+    about: ({ idOrAlias }) => `join ${idOrAlias}`,
+    // Whoever has declined meanwhile, or come and gone, stays out.
+    stands: ({ idOrAlias }) => rooms.memberIn(idOrAlias, userId)?.event.event_id,
+    async work({ idOrAlias, via }, errand) {
+      const began = performance.now();
+      try {
+        return (await errand.homeserver.joinRoom(idOrAlias, via)).room_id;
+      } catch (error) {
+        if (!mayBeDone(error)) throw error;
+        const tookMs = performance.now() - began;
+        const roomId = idOrAlias.startsWith("#") ? await homeserver.resolveAlias(idOrAlias) : idOrAlias;
+        await unlessDone(error, tookMs, () => isJoined(roomId));
+        return roomId;
+      }
+    },
+  });
+  /** By their rooms, whether the homeserver has let the reader in. */
+  const coming = new Map<string, Promise<boolean>>();
   return {
     async join(idOrAlias, via) {
-      const roomId = await join(idOrAlias, via);
+      const roomId = await joins.run({ idOrAlias, via });
       joined.tell(roomId);
       return roomId;
     },
+    giveUp: (roomId) => joins.drop(({ idOrAlias }) => idOrAlias === roomId),
     follow: (listener) => void joined.add(listener),
+    async joinByItself(roomId, via, end) {
+      const joining = writing(context, true, end).homeserver.joinRoom(roomId, via);
+      const answer = joining.then(() => true, mayBeDone);
+      coming.set(roomId, answer);
+      void answer
+        .then((isIn) => (isIn ? until(() => isJoined(roomId)) : undefined))
+        .catch(() => undefined)
+        .finally(() => coming.delete(roomId));
+      await joining;
+    },
+    isOnTheWay: (roomId) => coming.has(roomId),
+    isComing: async (roomId) => (await coming.get(roomId)) ?? false,
     unlessDone,
     until,
     arrived,
@@ -85,3 +122,19 @@ export function watchArrivals({ homeserver, network }: SessionContext, book: Roo
 /** Whether no answer came from the homeserver itself: we have given up on it, or what stands before it has. */
 const isUnanswered = (error: unknown): boolean =>
   error instanceof HomeserverError && error.code === undefined && ["Network", "Server"].includes(error.kind);
+
+/**
+ * For an errand whose asker was told of a failure: whether it was begun all the same. Once the homeserver answers again, so
+ * does the sync, which tells.
+ */
+export async function cameAbout(
+  { homeserver }: Errand,
+  book: Pick<RoomBook, "waitFor">,
+  isThere: () => boolean,
+): Promise<boolean> {
+  if (!isThere()) {
+    await homeserver.versions();
+    await book.waitFor(isThere, LATE_LIMIT_MS);
+  }
+  return isThere();
+}

@@ -4,6 +4,7 @@ import type { Follower } from "../interface.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { askAgain } from "../session/wait-after.ts";
+import type { Arrivals } from "./arrivals.ts";
 import type { RoomBook } from "./room-book.ts";
 import { isJoinedSpace, type RoomEntry } from "./room-entry.ts";
 import type { SpaceDirectory } from "./space-tree.ts";
@@ -22,7 +23,12 @@ export const LEFT_WITH_SPACES = "rooms/left-with-spaces";
  * Whoever leads a space can list and recommend anything there; the rest waits for the reader. A channel is joined for them
  * once only, so whoever was out of it stays out.
  */
-export function keepChannelsJoined(context: SessionContext, book: RoomBook, directory: SpaceDirectory): Follower {
+export function keepChannelsJoined(
+  context: SessionContext,
+  book: RoomBook,
+  directory: SpaceDirectory,
+  arrivals: Pick<Arrivals, "joinByItself">,
+): Follower {
   const { homeserver, rooms, userId, closing } = context;
   const known = new Set(rooms.kept<readonly string[]>(KEPT));
   const isFirstRun = rooms.kept(KEPT) === undefined;
@@ -104,7 +110,7 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
         const signal = AbortSignal.any([end.signal, own.signal]);
         try {
           if ((isInvitedOn(roomId) || (await isOwn(spaceId, roomId, via))) && !(await wasOut(roomId)))
-            await askAgain(() => homeserver.background.joinRoom(roomId, via, signal), {
+            await askAgain(() => arrivals.joinByItself(roomId, via, signal), {
               tries: TRIES,
               closing: signal,
             });

@@ -2,16 +2,20 @@ import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { mayWriteState, powersIn } from "../events/power-levels.ts";
 import { texts } from "../matrix-event.ts";
+import { pause } from "../pause.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import { whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
-import { cameAbout, openErrands } from "./errands.ts";
+import { cameAbout } from "./arrivals.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/channel-moves");
 
 const CHILD = "m.space.child";
 const PARENT = "m.space.parent";
+/** So long the sync may take to tell of what others did at the same moment. */
+const SAME_MOMENT_MS = 2000;
 
 interface Move {
   readonly channelId: string;
@@ -21,58 +25,82 @@ interface Move {
 
 /** Moves a channel from one place of its space to another. */
 export function channelMoving(context: SessionContext, book: RoomBook) {
-  const { rooms, userId, serverName, turns } = context;
-  /** Each channel's last move, as it was asked for. */
-  const lastMoves = new Map<string, { readonly fromId: string; readonly toId: string }>();
+  const { rooms, userId, serverName, closing } = context;
 
   const childIn = (placeId: string, channelId: string) =>
     book.entries.get(placeId)?.children?.find((child) => child.roomId === channelId);
-
-  const areInOneSpace = (...places: readonly string[]): boolean =>
-    book.spaces.some(({ spaceId, categories }) =>
-      places.every((id) => id === spaceId || categories.some((category) => category.spaceId === id)),
-    );
-
+  /** The place of a category, and of all others in its space. */
+  const placesAround = (placeId: string): readonly string[] =>
+    book.spaces
+      .map(({ spaceId, categories }) => [spaceId, ...categories.map((category) => category.spaceId)])
+      .find((places) => places.includes(placeId)) ?? [];
   const isListedBy = (placeId: string, channelId: string): boolean =>
     texts(rooms.stateContent(rooms.ensure(placeId), CHILD, channelId).via).length > 0;
 
+  /** Takes a channel out of its new place where somebody else has moved it to another one in the same moment, but later. */
+  const standOnce = async ({ context: by }: Errand, channelId: string, toId: string): Promise<void> => {
+    await pause(SAME_MOMENT_MS, closing);
+    const own = rooms.state(rooms.ensure(toId), CHILD, channelId);
+    const isLater = (placeId: string): boolean => {
+      const other = rooms.state(rooms.ensure(placeId), CHILD, channelId);
+      if (!own || !other || other.sender === userId || !isListedBy(placeId, channelId)) return false;
+      const laterMs = other.origin_server_ts - own.origin_server_ts;
+      return Math.abs(laterMs) < SAME_MOMENT_MS && (laterMs || (other.event_id > own.event_id ? 1 : -1)) > 0;
+    };
+    if (closing.aborted || !placesAround(toId).some((id) => id !== toId && isLater(id))) return;
+    await writeState(by, toId, CHILD, channelId, {}).catch((error: unknown) => {
+      log.warn("a channel stands in two places", { channelId, error });
+    });
+  };
+
   /** The channel joins its new place before it leaves the old one, so that no failure loses it. */
-  const errands = openErrands(context, "channel-moves", async ({ channelId, fromId, toId }: Move, errand) => {
+  const move = async (asked: Move, errand: Errand): Promise<void> => {
+    const { channelId, toId } = asked;
+    const by = errand.context;
     const isThere = (): boolean => isListedBy(toId, channelId);
     if (errand.isLeft && !(await cameAbout(errand, book, isThere))) return;
+    // Whoever moves a channel twice at once still sees it where it first was.
+    const places = [asked.fromId, ...placesAround(toId)].filter((id) => id !== toId);
+    const fromId = places.find((id) => isListedBy(id, channelId)) ?? asked.fromId;
     // Somebody has moved it on since.
-    if (!isThere() && (errand.isBegun || (errand.isBrokenOff && !isListedBy(fromId, channelId)))) return;
+    if (!isThere() && (errand.isBegun || (errand.isBrokenOff && fromId !== asked.fromId))) return;
     const from = childIn(fromId, channelId);
     const via = from?.via ?? [serverName];
     const child = { via, ...(from?.isSuggested ? { suggested: true } : {}) };
-    if (!isThere()) await writeState(context, toId, CHILD, channelId, child);
+    if (!isThere()) await writeState(by, toId, CHILD, channelId, child);
     errand.begin();
-    await writeState(context, fromId, CHILD, channelId, {}).catch(async (error: unknown) => {
-      await whereRefusedForGood(() => writeState(context, toId, CHILD, channelId, {}))(error);
+    await writeState(by, fromId, CHILD, channelId, {}).catch(async (error: unknown) => {
+      await whereRefusedForGood(() => writeState(by, toId, CHILD, channelId, {}))(error);
       throw error;
     });
+    void standOnce(errand, channelId, toId);
     const channel = rooms.numberOf(channelId);
     const powers = channel !== undefined && powersIn(rooms, channel);
     if (!powers || !mayWriteState(powers, userId, PARENT)) return;
     try {
-      await writeState(context, channelId, PARENT, toId, { via: [serverName], canonical: true });
-      await writeState(context, channelId, PARENT, fromId, {});
+      await writeState(by, channelId, PARENT, toId, { via: [serverName], canonical: true });
+      await writeState(by, channelId, PARENT, fromId, {});
     } catch (error) {
       log.debug("a moved channel could not name its new place", { channelId, error });
     }
+  };
+  const errands = openErrands<Move>(context, "channel-moves", {
+    looksBack: true,
+    about: ({ channelId }) => `place of ${channelId}`,
+    // Somebody may have moved it since, also back to where it was. Half a move is finished.
+    stands: ({ channelId, fromId, toId }, before) =>
+      before !== undefined && isListedBy(toId, channelId)
+        ? before
+        : [fromId, toId].map((id) => rooms.state(rooms.ensure(id), CHILD, channelId)?.event_id ?? null),
+    work: move,
   });
 
-  return (channelId: string, fromId: string, toId: string): Promise<void> =>
-    turns.run(`move ${channelId}`, async () => {
-      const last = lastMoves.get(channelId);
-      // Whoever moves a channel twice at once still sees it where it first was.
-      const isBehind = last?.fromId === fromId && !childIn(fromId, channelId);
-      const placeId = isBehind ? last.toId : fromId;
-      if (placeId === toId) return;
-      // In a category that somebody has taken out of the space meanwhile nobody would find the channel.
-      if (!areInOneSpace(placeId, toId))
-        throw new CoreError({ kind: "InvalidSetting", message: "the category is not in the space" });
-      await errands.run({ channelId, fromId: placeId, toId });
-      lastMoves.set(channelId, { fromId, toId });
-    });
+  return async (channelId: string, fromId: string, toId: string): Promise<void> => {
+    if (fromId === toId) return;
+    // In a category that somebody has taken out of the space meanwhile nobody would find the channel.
+    if (!placesAround(toId).includes(fromId)) {
+      throw new CoreError({ kind: "InvalidSetting", message: "the category is not in the space" });
+    }
+    await errands.run({ channelId, fromId, toId });
+  };
 }

@@ -7,14 +7,14 @@ import { within } from "../../shared/within.ts";
 import { CLOSED_CONVERSATION } from "../events/own-data.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
+import { openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM } from "../storage/room-store.ts";
-import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
+import { showAccountData, takeOwnAccountData, writeRoomData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { Arrivals } from "./arrivals.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
-import { openErrands } from "./errands.ts";
 import { GROUP_LIMIT_MS, type Invitation, type Invitations } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
 import type { MakeRoom } from "./making.ts";
@@ -26,6 +26,16 @@ const log = new Logger("matrix-core/rooms/direct-messages");
 
 const FAVOURITE = "m.favourite";
 const PATIENCE_MS = 5000;
+
+interface Closing {
+  readonly roomId: string;
+  /** Until when it was read as it was closed; nothing for one that is open. */
+  readonly content: Content;
+}
+interface Pinning {
+  readonly roomId: string;
+  readonly isPinned: boolean;
+}
 
 /** Private rooms of ours are encrypted from their first message on. */
 export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: MEGOLM } };
@@ -67,7 +77,7 @@ export function directMessageOperations(
   invitations: Invitations,
   { acceptInvitation }: Pick<ReturnType<typeof membershipOperations>, "acceptInvitation">,
 ) {
-  const { homeserver, rooms, turns, userId: ownId } = context;
+  const { homeserver, rooms, userId: ownId } = context;
   const opening = new Map<string, Promise<string>>();
   /** A group's picture until the group is made: the reader's next try is to be the same group, and not another one. */
   let uploaded: { readonly bytes: Uint8Array; readonly url: string } | undefined;
@@ -78,19 +88,20 @@ export function directMessageOperations(
     return uploaded.url;
   };
 
-  const setClosed = ({ summary: { roomId } }: RoomEntry, content: Content): Promise<void> => {
-    const write = (): Promise<void> =>
-      turns.run(`${CLOSED_CONVERSATION} ${roomId}`, async () => {
-        await homeserver.setRoomAccountData(roomId, CLOSED_CONVERSATION, content);
-        takeOwnAccountData(context, CLOSED_CONVERSATION, content, roomId);
-      });
-    return showMeanwhile(context, CLOSED_CONVERSATION, () => content, write, roomId);
-  };
+  const closings = openErrands<Closing>(context, "closed-conversations", {
+    about: ({ roomId }) => `closed ${roomId}`,
+    stands: ({ roomId }) => rooms.toldAccountData(rooms.ensure(roomId), CLOSED_CONVERSATION)?.until,
+    partOf: ({ roomId }) => ({ roomId, type: CLOSED_CONVERSATION }),
+    show: ({ roomId, content }) => showAccountData(context, CLOSED_CONVERSATION, () => content, roomId),
+    work: ({ roomId, content }, errand) => writeRoomData(errand.context, roomId, CLOSED_CONVERSATION, content),
+  });
 
   /** Those whose invitation had no answer while the reader waited. They heard of no failure, and would not ask again. */
-  const lateInvitations = openErrands(context, "late-invitations", async (invitation: Invitation, errand) => {
-    errand.begin();
-    await invitations.invite(invitation);
+  const lateInvitations = openErrands<Invitation>(context, "late-invitations", {
+    async work(invitation, errand) {
+      errand.begin();
+      await invitations.invite(invitation);
+    },
   });
   /**
    * Invites as many as can be invited; gives those who can't. Where the homeserver lets the reader invite only some in a
@@ -121,9 +132,30 @@ export function directMessageOperations(
     return refused;
   };
 
-  const emptyRooms = openErrands(context, "empty-rooms", async ({ roomId }: { readonly roomId: string }, errand) => {
-    errand.begin();
-    await errand.homeserver.leaveRoom(roomId);
+  const tagsOf = (roomId: string): Content => record(rooms.toldAccountData(rooms.ensure(roomId), "m.tag")?.tags) ?? {};
+  const withPin = ({ isPinned }: Pinning, tags: Content): Content => {
+    const { [FAVOURITE]: favourite = {}, ...others } = tags;
+    return isPinned ? { ...others, [FAVOURITE]: favourite } : others;
+  };
+  const pinnings = openErrands<Pinning>(context, "pinned-rooms", {
+    about: ({ roomId }) => `tag ${roomId}`,
+    stands: ({ roomId }) => FAVOURITE in tagsOf(roomId),
+    partOf: ({ roomId }) => ({ roomId, type: "m.tag" }),
+    show: (pinning) =>
+      showAccountData(context, "m.tag", ({ tags }) => ({ tags: withPin(pinning, record(tags) ?? {}) }), pinning.roomId),
+    async work(pinning, { homeserver }) {
+      const { roomId, isPinned } = pinning;
+      if (isPinned) await homeserver.setTag(roomId, FAVOURITE, record(tagsOf(roomId)[FAVOURITE]) ?? {});
+      else await homeserver.deleteTag(roomId, FAVOURITE);
+      takeOwnAccountData(context, "m.tag", { tags: withPin(pinning, tagsOf(roomId)) }, roomId);
+    },
+  });
+
+  const emptyRooms = openErrands<{ readonly roomId: string }>(context, "empty-rooms", {
+    async work({ roomId }, errand) {
+      errand.begin();
+      await errand.homeserver.leaveRoom(roomId);
+    },
   });
   /** Conversations whose people could not be invited without a network: the reader's next try is to go on with them. */
   const begun = new Map<string, string>();
@@ -173,7 +205,9 @@ export function directMessageOperations(
     if (known.membership === "invite") await acceptInvitation(roomId);
     // It can be read and written in before the homeserver has taken that.
     else if (known.isClosed) {
-      setClosed(known, {}).catch((error) => log.warn("an opened conversation stays closed", { roomId, error }));
+      closings
+        .run({ roomId, content: {} })
+        .catch((error) => log.warn("an opened conversation stays closed", { roomId, error }));
     }
     return roomId;
   };
@@ -192,7 +226,7 @@ export function directMessageOperations(
     async closeDirectMessage(roomId: string): Promise<void> {
       const entry = book.entries.get(roomId);
       if (!entry?.summary.isDm) throw unknownHere("conversation");
-      await setClosed(entry, { until: entry.lastActivity });
+      await closings.run({ roomId, content: { until: entry.lastActivity } });
     },
 
     /** Makes it with as many as can be invited. Fails where nobody can. */
@@ -214,20 +248,6 @@ export function directMessageOperations(
       return refused.map(failureOf);
     },
 
-    setRoomPinned(roomId: string, pinned: boolean): Promise<void> {
-      const tagged = (content: Content): Content => {
-        const { [FAVOURITE]: favourite = {}, ...others } = record(content.tags) ?? {};
-        return { tags: pinned ? { ...others, [FAVOURITE]: favourite } : others };
-      };
-      const told = (): Content => rooms.toldAccountData(rooms.ensure(roomId), "m.tag") ?? {};
-      const write = (): Promise<void> =>
-        turns.run(`m.tag ${roomId}`, async () => {
-          const favourite = record(record(told().tags)?.[FAVOURITE]) ?? {};
-          if (pinned) await homeserver.setTag(roomId, FAVOURITE, favourite);
-          else await homeserver.deleteTag(roomId, FAVOURITE);
-          takeOwnAccountData(context, "m.tag", tagged(told()), roomId);
-        });
-      return showMeanwhile(context, "m.tag", tagged, write, roomId);
-    },
+    setRoomPinned: (roomId: string, isPinned: boolean): Promise<void> => pinnings.run({ roomId, isPinned }),
   };
 }

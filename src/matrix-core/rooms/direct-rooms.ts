@@ -1,9 +1,9 @@
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { texts } from "../matrix-event.ts";
+import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeAccountData } from "../sync/own-step.ts";
-import { openErrands } from "./errands.ts";
 
 const log = new Logger("matrix-core/rooms/direct-rooms");
 
@@ -20,16 +20,17 @@ export function openDirectRooms(context: SessionContext): MarkDirect {
     readonly roomId: string;
     readonly userIds: readonly string[];
   }
-  const errands = openErrands(context, "direct-rooms", async ({ roomId, userIds }: Mark, errand) => {
-    errand.begin();
-    await changeAccountData(context, "m.direct", (direct) => {
-      const missing = userIds.filter((userId) => !texts(direct[userId]).includes(roomId));
-      if (missing.length === 0) return undefined;
-      return {
-        ...direct,
-        ...Object.fromEntries(missing.map((userId) => [userId, [...texts(direct[userId]), roomId]])),
-      };
-    });
+  const errands = openErrands<Mark>(context, "direct-rooms", {
+    isQuiet: true,
+    work: ({ roomId, userIds }, errand) =>
+      changeAccountData(errand.context, "m.direct", (direct) => {
+        const missing = userIds.filter((userId) => !texts(direct[userId]).includes(roomId));
+        if (missing.length === 0) return undefined;
+        return {
+          ...direct,
+          ...Object.fromEntries(missing.map((userId) => [userId, [...texts(direct[userId]), roomId]])),
+        };
+      }),
   });
   return async (roomId, userIds) => {
     const marked = errands.run({ roomId, userIds }).catch((error: unknown) => {

@@ -6,7 +6,7 @@ import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeser
 import { colourPicture } from "../../testing/pictures.ts";
 import { latest, type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
-import { errandsDone } from "./errands.ts";
+import { errandsDone } from "../session/errands.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
 
@@ -148,7 +148,7 @@ test("a channel under deletion stands nowhere, also while that waits for the hom
   const chess = await reader.createChannel(space, "chess", "SpaceMembers");
   const onTheirOwn = new Set<number>();
   reader.followRail(({ rooms }) => void onTheirOwn.add(rooms.roomCount));
-  void failFirst(proxy, new RegExp(`PUT .*${chess}/state/m\\.room\\.join_rules`), "Refused");
+  void failFirst(proxy, new RegExp(`PUT .*${chess}/state/m\\.room\\.power_levels`), "Refused");
   await reader.deleteChannel(chess);
   expect([...onTheirOwn]).toEqual([0]);
 });
@@ -245,7 +245,7 @@ test("a deletion that the app's end broke off is not finished once somebody was 
   const staff = await reader.createChannel(space, "staff", "Invited");
   await kim.invite(staff, ada);
   await ada.join(staff);
-  const held = failFirst(proxy, new RegExp(`PUT .*${space}/state/m\\.space\\.child`), "Held");
+  const held = failFirst(proxy, new RegExp(`${staff}/leave`), "Held");
   reader.deleteChannel(staff).catch(() => undefined);
   await held;
   await reader.close();
@@ -253,6 +253,59 @@ test("a deletion that the app's end broke off is not finished once somebody was 
   await nextRun(run);
   expect(await joined(kim)).toBe(2);
   expect(await invitedTo(ada)).toEqual([staff]);
+});
+
+test("a space that was joined a moment ago is left whole, with a channel of which nobody has heard yet", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const owner = await syncedReader(ada);
+  const space = await owner.createSpace("Club", "");
+  const chess = await owner.createChannel(space, "chess", "SpaceMembers");
+  reader.keepChannelsJoined();
+  const joining = failFirst(proxy, new RegExp(`/join/${chess}`), "Late");
+  await reader.joinRoom(space);
+  await joining;
+  await reader.leaveSpace(space);
+  await sleep(1500);
+  expect(await joined(kim)).toBe(0);
+});
+
+test("a channel that two people move in the same moment stands in one place", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const [one, other] = [await syncedReader(kim), await syncedReader(ada)];
+  const space = await one.createSpace("Club", "");
+  const places = [await one.createCategory(space, "Games"), await one.createCategory(space, "Evenings")];
+  const chess = await one.createChannel(space, "chess", "SpaceMembers");
+  for (const room of [space, ...places, chess]) {
+    await ada.join(room);
+    await one.setPersonRole(room, ada.userId, "Admin");
+  }
+  await until(treeOf(other, space), (tree) => tree?.categories.length === 2 && tree.rooms.length === 1);
+  await Promise.all([one, other].map((reader, index) => reader.moveChannel(chess, space, places[index] ?? "")));
+  await sleep(3500);
+  const listed = await placesOf(kim, chess, [space, ...places]);
+  expect(listed.filter(Boolean)).toHaveLength(1);
+});
+
+test("of what two moderators decide in the same moment both holds", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const [one, other] = [await syncedReader(kim), await syncedReader(ada)];
+  const room = await one.createRoom("club", "");
+  await kim.invite(room, ada);
+  await ada.join(room);
+  await one.setPersonRole(room, ada.userId, "Admin");
+  await until(
+    () => other.context.rooms.stateContent(other.context.rooms.ensure(room), "m.room.power_levels"),
+    (levels) => JSON.stringify(levels).includes(ada.userId),
+  );
+  await Promise.all([
+    one.setActionRole(room, "SendMessages", "Moderator"),
+    other.setActionRole(room, "CreateInvite", "Admin"),
+  ]);
+  const path = `/rooms/${encodeURIComponent(room)}/state/m.room.power_levels/`;
+  await vi.waitFor(
+    async () => expect(await kim.call("GET", path)).toMatchObject({ events: { "m.room.message": 50 }, invite: 100 }),
+    10_000,
+  );
 });
 
 test("a conversation that the app's end accepts without an answer stands among the conversations", async () => {

@@ -3,11 +3,11 @@ import { within } from "../../shared/within.ts";
 import { GROUP } from "../events/own-data.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
 import { text } from "../matrix-event.ts";
+import { type Errand, notedErrands, openErrands } from "../session/errands.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import type { Database } from "../storage/database.ts";
+import { learnMember } from "../sync/own-step.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
-import { type Errand, notedErrands, openErrands } from "./errands.ts";
 import { entranceOf } from "./links.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -41,13 +41,22 @@ export interface Invitations {
   takeBack(roomId: string, userId: string): Promise<void>;
 }
 
+/** Puts somebody out of a room, or lets them in again, by an errand. */
+export type PutOut = (
+  errand: Errand,
+  roomId: string,
+  userId: string,
+  reason?: string,
+  verdict?: "kick" | "ban" | "unban",
+) => Promise<void>;
+
 export const isInside = (membership: unknown): boolean => membership === "join" || membership === "invite";
 /** Whoever was never there is not out of it. */
 const isOut = (membership: unknown): boolean => membership === "leave" || membership === "ban";
 
 /** Whom the homeserver has yet to invite to a room. */
-export const guestsOf = (own: Database, roomId: string): readonly string[] =>
-  notedErrands<Invitation>(own, INVITATIONS)
+export const guestsOf = (files: Parameters<typeof notedErrands>[0], roomId: string): readonly string[] =>
+  notedErrands<Invitation>(files, INVITATIONS)
     .filter(({ ask, isLeft }) => ask.roomId === roomId && !isLeft)
     .map(({ ask }) => ask.userId);
 
@@ -72,8 +81,9 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
   const inviteTo = async (errand: Errand, { roomId, userId, as }: Invitation, end = errand.end): Promise<void> => {
     if (isInside(membershipIn(roomId, userId))) return;
     end.throwIfAborted();
+    const by = errand.homeserver.until(end);
     try {
-      await errand.homeserver.invite(roomId, userId, as && { is_direct: true, [GROUP]: as === "Group" }, end);
+      await by.invite(roomId, userId, as && { is_direct: true, [GROUP]: as === "Group" });
     } catch (error) {
       // Whoever is there already can't be invited, and where the answer was lost they may be invited by now.
       if (!isInside(await toldMembership(errand, roomId, userId).catch(() => undefined))) throw error;
@@ -106,19 +116,26 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     }
   };
 
-  const errands = openErrands(context, INVITATIONS, async (invitation: Invitation, errand) => {
+  const work = async (invitation: Invitation, errand: Errand): Promise<void> => {
     const { roomId, userId, as } = invitation;
     const isToInvite = !errand.isBegun && !errand.isLeft;
-    if (!isToInvite || errand.isBrokenOff) {
-      const told = await toldMembership(errand, roomId, userId);
-      // They may have declined since, or been sent away.
-      if (isOut(told) || (!isToInvite && !isInside(told))) return;
-    }
+    if (!isToInvite && !isInside(await toldMembership(errand, roomId, userId))) return;
     if (isToInvite) await inviteTo(errand, invitation);
     errand.begin();
     if (as) await markDirect(roomId, [userId]);
     const spaceId = spaceFor(invitation);
     if (spaceId !== undefined) await inviteToSpace(errand, invitation, spaceId);
+  };
+  const errands = openErrands<Invitation>(context, INVITATIONS, {
+    looksBack: true,
+    about: ({ roomId, userId }) => `invitation ${userId} ${roomId}`,
+    learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
+    // They may have declined since, or been sent away.
+    stands({ roomId, userId }, before) {
+      const member = rooms.memberIn(roomId, userId);
+      return before !== undefined && isInside(member?.membership) ? before : member?.event.event_id;
+    },
+    work,
   });
 
   const letIn = async (groupId: string, roomId: string): Promise<void> => {

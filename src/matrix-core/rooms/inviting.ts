@@ -10,10 +10,11 @@ import { atOnce } from "../at-once.ts";
 import { personFace, profileFace } from "../events/face.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
 import type { Content } from "../matrix-event.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { type Errand, openErrands } from "./errands.ts";
-import { type Invitations, outermost, toldMembership } from "./invitations.ts";
+import { learnMember } from "../sync/own-step.ts";
+import { type Invitations, outermost, type PutOut, toldMembership } from "./invitations.ts";
 import type { PeopleOfRooms } from "./people-of-rooms.ts";
 import { listedRooms, roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -35,8 +36,6 @@ interface Revocation {
   readonly roomId: string;
   readonly userId: string;
   readonly reason?: string;
-  /** By which event they were invited. Earlier versions didn't note that. */
-  readonly invitation?: string;
 }
 
 export function invitingOperations(
@@ -44,7 +43,7 @@ export function invitingOperations(
   book: RoomBook,
   people: PeopleOfRooms,
   invitations: Invitations,
-  { kick }: { readonly kick: (roomId: string, userId: string, reason?: string) => Promise<void> },
+  kick: PutOut,
 ) {
   const { homeserver, rooms, userId: ownId } = context;
 
@@ -112,17 +111,11 @@ export function invitingOperations(
     if (memberships[0] === "join") return [roomId];
     return places.filter((id, index) => id === roomId || memberships[index] === "invite");
   };
-  const revocations = openErrands(context, "revocations", async (revocation: Revocation, errand) => {
-    const { roomId, userId, reason, invitation } = revocation;
+  const revoke = async (revocation: Revocation, errand: Errand): Promise<void> => {
+    const { roomId, userId, reason } = revocation;
     // The same request would put them out again.
     if (rooms.memberIn(roomId, userId)?.membership === "join") {
       throw new CoreError({ kind: "NotAllowed", message: "they have joined with it already" });
-    }
-    if (errand.isBrokenOff) {
-      await context.loadMembers(roomId);
-      const now = rooms.memberIn(roomId, userId);
-      // Somebody has invited them again since.
-      if (now?.membership === "invite" && invitation !== undefined && now.event.event_id !== invitation) return;
     }
     const isInvited = async (id: string): Promise<boolean> => (await toldMembership(errand, id, userId)) === "invite";
     // One that is on its way yet would come after this.
@@ -132,7 +125,7 @@ export function invitingOperations(
     let refusal: unknown;
     for (const id of places) {
       try {
-        await kick(id, userId, reason);
+        await kick(errand, id, userId, reason);
         errand.begin();
       } catch (error) {
         if (!(error instanceof HomeserverError) || error.mayPass) throw error;
@@ -141,6 +134,17 @@ export function invitingOperations(
       }
     }
     if (refusal) throw refusal;
+  };
+  const revocations = openErrands<Revocation>(context, "revocations", {
+    looksBack: true,
+    about: ({ roomId, userId }) => `invitation ${userId} ${roomId}`,
+    learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
+    // Somebody may have invited them again since.
+    stands({ roomId, userId }, before) {
+      const member = rooms.memberIn(roomId, userId);
+      return member?.membership === "invite" ? member.event.event_id : before;
+    },
+    work: revoke,
   });
 
   return {
@@ -210,7 +214,7 @@ export function invitingOperations(
       await invitations.invite({ roomId, userId });
     },
     revokeInvitation: (roomId: string, userId: string, reason?: string): Promise<void> =>
-      revocations.run(present({ roomId, userId, reason, invitation: rooms.memberIn(roomId, userId)?.event.event_id })),
+      revocations.run(present({ roomId, userId, reason })),
 
     /** The first channel of the space to which the reader may invite, one that is open to its members before others. */
     async landingChannel(spaceId: string): Promise<string | undefined> {

@@ -2,12 +2,12 @@ import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { ownLevels, powersIn, ROLE_LEVELS } from "../events/power-levels.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
-import type { Arrivals } from "./arrivals.ts";
-import { cameAbout, type Errand, openErrands } from "./errands.ts";
+import { type Arrivals, cameAbout } from "./arrivals.ts";
 import type { Invitations } from "./invitations.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -54,12 +54,12 @@ export function openMaking(
     )?.roomId;
 
   /** Has people lead a room that the reader made. Whoever has a place in it already keeps that one. */
-  const shareRoles = async (roomId: string, levels: Content): Promise<void> => {
+  const shareRoles = async ({ context: by }: Errand, roomId: string, levels: Content): Promise<void> => {
     // The reader's own place in what they made is for the homeserver to say.
     const { [userId]: _, ...others } = levels;
     if (Object.keys(others).length === 0) return;
     try {
-      await changeState(context, roomId, POWER_LEVELS, "", (before) => {
+      await changeState(by, roomId, POWER_LEVELS, "", (before) => {
         const users = record(before.users) ?? {};
         const isShared = Object.keys(others).every((id) => id in users);
         return isShared ? undefined : { ...before, users: { ...others, ...users } };
@@ -76,10 +76,10 @@ export function openMaking(
     try {
       if (texts(rooms.stateContent(list, CHILD, roomId).via).length === 0) {
         const child = { via: [serverName], ...(isForMembers ? { suggested: true } : {}) };
-        await writeState(context, listId, CHILD, roomId, child);
+        await writeState(errand.context, listId, CHILD, roomId, child);
       }
       // Whoever leads a space leads what is made in it.
-      await shareRoles(roomId, ownLevels(powersIn(rooms, space)));
+      await shareRoles(errand, roomId, ownLevels(powersIn(rooms, space)));
       // The reader may have left it meanwhile.
       if (rooms.room(spaceId)?.membership !== "join") throw unknownHere("space");
     } catch (error) {
@@ -89,7 +89,7 @@ export function openMaking(
     }
   };
 
-  const errands = openErrands(context, "rooms", async ({ body, place, people = [] }: Making, errand) => {
+  const work = async ({ body, place, people = [] }: Making, errand: Errand): Promise<string | undefined> => {
     const isThere = (): boolean => madeFor(errand) !== undefined;
     const create = async (): Promise<string> => {
       const creation_content = { ...body.creation_content, [MADE_FOR]: errand.id };
@@ -97,8 +97,7 @@ export function openMaking(
         return (await errand.homeserver.createRoom({ ...body, creation_content })).room_id;
       } catch (error) {
         if (!mayPass(error)) throw error;
-        // The reader hears how long that takes, and decides.
-        if (error.kind === "RateLimited") throw new CoreError(error);
+        if (error.kind === "RateLimited") throw error;
         await arrivals.until(isThere, LOST_LIMIT_MS);
         const roomId = madeFor(errand);
         if (roomId === undefined) throw error;
@@ -114,7 +113,7 @@ export function openMaking(
     answered.set(errand.id, roomId);
     errand.begin();
     if (place) await putInPlace(errand, roomId, place);
-    await shareRoles(roomId, Object.fromEntries(people.map((person) => [person, ROLE_LEVELS.Admin])));
+    await shareRoles(errand, roomId, Object.fromEntries(people.map((person) => [person, ROLE_LEVELS.Admin])));
     const invite = async (userId: string): Promise<void> => {
       try {
         await invitations.invite({ roomId, userId, as: people.length > 1 ? "Group" : "Partner" });
@@ -128,6 +127,12 @@ export function openMaking(
     if (errand.isBrokenOff || errand.isLeft) await invited;
     else invited.catch(() => undefined);
     return roomId;
+  };
+  const errands = openErrands<Making, string | undefined>(context, "rooms", {
+    looksBack: true,
+    // The reader hears how long that takes, and decides.
+    hearsOfWaits: true,
+    work,
   });
 
   return (making) =>

@@ -1,11 +1,10 @@
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { Arrivals } from "./arrivals.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
-import { openErrands } from "./errands.ts";
 import { serverOf, serversOf } from "./links.ts";
 import type { RoomBook } from "./room-book.ts";
 import { namesOneOf, spaceLeaving } from "./space-leaving.ts";
@@ -16,7 +15,6 @@ const DEPARTURE_LIMIT_MS = 5000;
 const SPACE_LIMIT_MS = 3000;
 /** So long a room is left later for what its reader has said there: some homeservers take one message in five seconds. */
 const LAST_WORDS_MS = 30_000;
-const SPACES_TO_JOIN = "spaces-to-join";
 
 /** A space to which the reader is invited with one of its channels. */
 interface Following {
@@ -36,7 +34,7 @@ export function membershipOperations(
   markDirect: MarkDirect,
   { messagesSettled }: LastWords,
 ) {
-  const { homeserver, rooms, serverName, userId, turns } = context;
+  const { rooms, serverName, userId, turns } = context;
 
   /** Whoever leaves a channel and joins it again is in it then, however slow the homeserver is. */
   const inTurn = (roomId: string, work: () => Promise<void>): Promise<void> => turns.run(`member of ${roomId}`, work);
@@ -47,35 +45,32 @@ export function membershipOperations(
 
   const isIn = (roomId: string): boolean => ["join", "invite"].includes(rooms.room(roomId)?.membership ?? "leave");
   /** Leaves a room once its reader's last words are out, unless they have come back by then. */
-  const leaveNow = async (
-    { leaveRoom }: Pick<Homeserver, "leaveRoom">,
-    roomId: string,
-    end?: AbortSignal,
-  ): Promise<void> => {
+  const leaveNow = async ({ homeserver, end }: Errand, roomId: string): Promise<void> => {
     await messagesSettled(roomId, LAST_WORDS_MS, end);
-    end?.throwIfAborted();
-    if (!isIn(roomId)) return;
+    await arrivals.giveUp(roomId);
+    const isThere = (await arrivals.isComing(roomId)) || isIn(roomId);
+    end.throwIfAborted();
+    if (!isThere) return;
     const began = performance.now();
     // Whoever was put out while they were asked has what they want.
-    await leaveRoom(roomId).catch((error: unknown) =>
-      arrivals.unlessDone(error, performance.now() - began, () => !isIn(roomId)),
-    );
+    await homeserver
+      .leaveRoom(roomId)
+      .catch((error: unknown) => arrivals.unlessDone(error, performance.now() - began, () => !isIn(roomId)));
   };
-  /** Leaves a room, or declines the invitation to it. No list has it from the first moment on. */
-  const leave = (roomId: string): Promise<void> =>
-    book.whileLeaving([roomId], () =>
-      inTurn(roomId, async () => {
-        await leaveNow(homeserver, roomId);
-        await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
-      }),
-    );
+  /** The same, and the lists have heard of it then. */
+  const leaveBy = (errand: Errand, roomId: string): Promise<void> =>
+    inTurn(roomId, async () => {
+      await leaveNow(errand, roomId);
+      await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
+    });
+  const { leaveSpace, leaveRoom } = spaceLeaving(context, book, arrivals, leaveNow, leaveBy);
 
-  const { leaveSpace, leaveRoom } = spaceLeaving(context, book, arrivals, leave, leaveNow);
-
-  const spacesToJoin = openErrands(context, SPACES_TO_JOIN, async ({ spaceId, inviter }: Following, errand) => {
-    errand.begin();
-    // The reader may have answered that invitation meanwhile.
-    if (rooms.room(spaceId)?.membership === "invite") await join(spaceId, [serverOf(inviter)]);
+  const spacesToJoin = openErrands<Following>(context, "spaces-to-join", {
+    async work({ spaceId, inviter }, errand) {
+      errand.begin();
+      // The reader may have answered that invitation meanwhile.
+      if (rooms.room(spaceId)?.membership === "invite") await join(spaceId, [serverOf(inviter)]);
+    },
   });
   /** Whoever is invited to a channel is invited to its space with it. They answer once, and come to both. */
   const joinSpaceOf = async (roomId: string, inviter: string): Promise<void> => {
@@ -124,5 +119,6 @@ export function membershipOperations(
     declineInvitation: leaveRoom,
     leaveRoom,
     leaveSpace,
+    leaveBy,
   };
 }

@@ -23,13 +23,29 @@ import {
   withActionLevel,
 } from "../events/power-levels.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
+import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
-import { changeStateAtOnce, takeOwnState, withoutMeanwhile } from "../sync/own-step.ts";
+import { changeState, learnMember, showGone, showState, takeOwnState } from "../sync/own-step.ts";
 import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
-import type { Invitations } from "./invitations.ts";
+import type { Invitations, PutOut } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
+
+/** What a moderator decides about somebody, and what that makes of them. */
+const MEMBERSHIP_AFTER = { kick: "leave", ban: "ban", unban: "leave" } as const satisfies Record<string, Membership>;
+
+interface Verdict {
+  readonly roomId: string;
+  readonly userId: string;
+  readonly reason?: string;
+  readonly verdict: keyof typeof MEMBERSHIP_AFTER;
+}
+/** A role for a person, or the one that an action takes. */
+type Grant = { readonly roomId: string; readonly role: Role } & (
+  | { readonly userId: string }
+  | { readonly action: RoomAction }
+);
 
 const POWER_LEVELS = "m.room.power_levels";
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
@@ -67,39 +83,63 @@ export function moderationOperations(
       }));
   };
 
-  const changeLevels = async (roomId: string, change: (levels: Content) => Content): Promise<void> => {
-    const { makers, makersStandAbove } = powersIn(rooms, roomOf(roomId));
-    // A room without levels gives its maker all rights; the first levels must keep them.
-    const first = makersStandAbove ? {} : { users: { [makers[0] ?? ownId]: ROLE_LEVELS.Admin } };
-    await changeStateAtOnce(context, roomId, POWER_LEVELS, (levels) =>
-      change(Object.keys(levels).length === 0 ? first : levels),
-    );
+  /** A room without levels gives its maker all rights; the first levels must keep them. */
+  const firstLevels = (roomId: string): Content => {
+    const { makers, makersStandAbove } = powersIn(rooms, rooms.ensure(roomId));
+    return makersStandAbove ? {} : { users: { [makers[0] ?? ownId]: ROLE_LEVELS.Admin } };
   };
+  const changing = ({ roomId, role, ...of }: Grant): ((before: Content) => Content) => {
+    const first = firstLevels(roomId);
+    return (before) => {
+      const levels = Object.keys(before).length === 0 ? first : before;
+      if ("action" in of) return withActionLevel(levels, of.action, ROLE_LEVELS[role]);
+      return { ...levels, users: { ...record(levels.users), [of.userId]: ROLE_LEVELS[role] } };
+    };
+  };
+  const grants = openErrands<Grant>(context, "roles", {
+    about: ({ roomId, role: _, ...of }) => `role of ${"action" in of ? of.action : of.userId} ${roomId}`,
+    stands({ roomId, role: _, ...of }) {
+      const levels = rooms.state(rooms.ensure(roomId), POWER_LEVELS)?.content ?? {};
+      if ("action" in of) return actionLevel(levels, of.action);
+      return record(levels.users)?.[of.userId] ?? levels.users_default;
+    },
+    partOf: ({ roomId }) => ({ roomId, type: POWER_LEVELS, isState: true }),
+    show: (grant) => showState(context, grant.roomId, POWER_LEVELS, changing(grant)),
+    work: (grant, errand) => changeState(errand.context, grant.roomId, POWER_LEVELS, "", changing(grant)),
+  });
   const mayWriteLevels = (powers: Powers): boolean => mayWriteState(powers, ownId, POWER_LEVELS);
 
-  const moderate = async (
-    request: "kick" | "ban" | "unban",
-    membership: Membership,
-    roomId: string,
-    userId: string,
-    reason: string | undefined,
-  ): Promise<void> => {
+  const putOut: PutOut = async (errand, roomId, userId, reason, verdict = "kick") => {
     const room = roomOf(roomId);
+    const membership = MEMBERSHIP_AFTER[verdict];
     const before = rooms.member(room, userId)?.event.event_id;
-    await withoutMeanwhile(context, roomId, userId, async () => {
-      await takeBack(roomId, userId);
-      await homeserver[request](roomId, userId, reason).catch(async (error: unknown) => {
-        // It may be done all the same, and only the answer was lost.
-        const now = await homeserver.stateContent(roomId, "m.room.member", userId).catch(() => undefined);
-        if (now?.membership !== membership) throw error;
-      });
-      const now = rooms.member(room, userId);
-      // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
-      const isBack = membership === "leave" && (now?.membership === "join" || now?.membership === "invite");
-      if (isBack && before !== undefined && now?.event.event_id !== before) return;
-      takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
+    await errand.homeserver[verdict](roomId, userId, reason).catch(async (error: unknown) => {
+      // It may be done all the same, and only the answer was lost.
+      const now = await homeserver.stateContent(roomId, "m.room.member", userId).catch(() => undefined);
+      if (now?.membership !== membership) throw error;
     });
+    const now = rooms.member(room, userId);
+    // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
+    const isBack = membership === "leave" && (now?.membership === "join" || now?.membership === "invite");
+    if (isBack && before !== undefined && now?.event.event_id !== before) return;
+    takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
   };
+  const verdicts = openErrands<Verdict>(context, "verdicts", {
+    about: ({ roomId, userId }) => `member ${userId} ${roomId}`,
+    learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
+    stands: ({ roomId, userId }, before) => lastVerdict(rooms.memberIn(roomId, userId)?.event, before),
+    show: ({ roomId, userId }) => showGone(context, roomId, userId),
+    async work({ roomId, userId, reason, verdict }, errand) {
+      await takeBack(roomId, userId);
+      await putOut(errand, roomId, userId, reason, verdict);
+    },
+  });
+  const judge =
+    (verdict: Verdict["verdict"]) =>
+    async (roomId: string, userId: string, reason?: string): Promise<void> => {
+      roomOf(roomId);
+      await verdicts.run(present({ roomId, userId, reason, verdict }));
+    };
 
   return {
     async personRights(roomId: string, userId: string): Promise<PersonRights> {
@@ -116,12 +156,9 @@ export function moderationOperations(
         moderates: may("KickMembers") && may("ManageMessages"),
       };
     },
-    kick: (roomId: string, userId: string, reason?: string): Promise<void> =>
-      moderate("kick", "leave", roomId, userId, reason),
-    ban: (roomId: string, userId: string, reason?: string): Promise<void> =>
-      moderate("ban", "ban", roomId, userId, reason),
-    unban: (roomId: string, userId: string, reason?: string): Promise<void> =>
-      moderate("unban", "leave", roomId, userId, reason),
+    kick: judge("kick"),
+    ban: judge("ban"),
+    unban: judge("unban"),
     invitedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>
       peopleWho(roomId, "invite", (event) => ({ atMs: event.origin_server_ts })),
     bannedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>
@@ -178,12 +215,26 @@ export function moderationOperations(
         allowed: ACTIONS.filter((action) => level >= actionLevel(powers.levels, action)),
       };
     },
-    setActionRole: (roomId: string, action: RoomAction, role: Role): Promise<void> =>
-      changeLevels(roomId, (levels) => withActionLevel(levels, action, ROLE_LEVELS[role])),
-    setPersonRole: (roomId: string, userId: string, role: Role): Promise<void> =>
-      changeLevels(roomId, (levels) => ({
-        ...levels,
-        users: { ...record(levels.users), [userId]: ROLE_LEVELS[role] },
-      })),
+    async setActionRole(roomId: string, action: RoomAction, role: Role): Promise<void> {
+      roomOf(roomId);
+      await grants.run({ roomId, action, role });
+    },
+    async setPersonRole(roomId: string, userId: string, role: Role): Promise<void> {
+      roomOf(roomId);
+      await grants.run({ roomId, userId, role });
+    },
+    putOut,
   };
+}
+
+/**
+ * The event that last decided whether somebody is in a room, given the one `before`. Whoever takes another name, or comes and
+ * goes by themselves, has decided nothing about that.
+ */
+function lastVerdict(event: MatrixEvent | undefined, before: unknown): unknown {
+  if (!event || event.sender !== event.state_key || before === undefined) return event?.event_id;
+  const { prev_content: earlier, prev_sender: by } = event.unsigned ?? {};
+  const isReturn = event.content.membership === "join" && earlier?.membership !== "join";
+  const wasLetIn = earlier?.membership === "invite" || (by !== undefined && by !== event.sender);
+  return isReturn && wasLetIn ? event.event_id : before;
 }

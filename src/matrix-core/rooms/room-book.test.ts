@@ -11,7 +11,7 @@ import { EventStore } from "../storage/event-store.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { showMeanwhile } from "../sync/own-step.ts";
+import { showAccountData } from "../sync/own-step.ts";
 import { applySync, syncPosition } from "../sync/sync-apply.ts";
 import { followRail } from "./rail.ts";
 import { openRoomBook } from "./room-book.ts";
@@ -476,7 +476,7 @@ test("what the homeserver has yet to take shows at once, and no more after an en
   const { sync, summary, context } = account();
   await sync({ state: { events: [member(KIM), event("m.room.name", { name: "Club" }, { key: "" })] } });
   const favourite = () => ({ tags: { "m.favourite": {} } });
-  void showMeanwhile(context, "m.tag", favourite, () => new Promise(() => undefined), ROOM);
+  showAccountData(context, "m.tag", favourite, ROOM);
   expect(summary()?.isPinned).toBe(true);
   const restarted = { ...context, rooms: new RoomStore(context.database) };
   const { entries } = openRoomBook(restarted, watchAttention(restarted));

@@ -42,10 +42,10 @@ export interface RoomBook {
    */
   whileMaking<Result>(make: () => Promise<Result>): Promise<Result>;
   /**
-   * Takes rooms off all lists while the reader leaves them, which may take a slow homeserver long. Those that they are
-   * still in afterwards are back.
+   * Takes rooms off all lists while the reader leaves them, which may take a slow homeserver long, until the function is
+   * called that this gives. Those that they are still in by then are back.
    */
-  whileLeaving(roomIds: readonly string[], leave: () => Promise<void>): Promise<void>;
+  showLeft(roomIds: readonly string[]): () => void;
   /** Completes once `isThere` holds, which is asked after every step, or at the limit; fails when the session closes. */
   waitFor(isThere: () => boolean, limitMs: number): Promise<void>;
   /** Whom the reader has the room with as a direct conversation. */
@@ -122,15 +122,11 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
         list(held.endMaking());
       }
     },
-    async whileLeaving(roomIds, leave) {
+    showLeft(roomIds) {
       const left = roomIds.flatMap((roomId) => arranged.entries.get(roomId) ?? []);
       held.beginLeaving(left);
       list(new Map(left.map(({ summary }) => [summary.roomId, undefined])));
-      try {
-        await leave();
-      } finally {
-        list(held.endLeaving(left));
-      }
+      return () => list(held.endLeaving(left));
     },
     waitFor: (isThere, limitMs) => whenThere(isThere, limitMs, follow, closing),
     close() {

@@ -3,32 +3,47 @@ import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
-import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn } from "../events/power-levels.ts";
-import { type Content, type MatrixEvent, record, text, texts } from "../matrix-event.ts";
-import { uploadAvatar } from "../media/avatar-upload.ts";
+import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn, ROLE_LEVELS } from "../events/power-levels.ts";
+import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
+import { pictureText, uploadPicture } from "../media/avatar-upload.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
-import { type Errand, openErrands } from "./errands.ts";
-import { isInside } from "./invitations.ts";
+import { isInside, type PutOut } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
-import type { membershipOperations } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
 import { isJoinedSpace, type RoomEntry } from "./room-entry.ts";
 
 const log = new Logger("matrix-core/rooms/room-settings");
 
 const JOIN_RULES = "m.room.join_rules";
+const POWER_LEVELS = "m.room.power_levels";
 const CHILD = "m.space.child";
 const PATIENCE_MS = 2000;
+const DELETION_LIMIT_MS = 10_000;
+
+interface Piece {
+  readonly roomId: string;
+  readonly type: string;
+  readonly content: Content;
+  /** What is to be uploaded first: the content names its address. */
+  readonly picture?: string;
+}
+
+interface Privacy {
+  readonly roomId: string;
+  readonly isPrivate: boolean;
+}
 
 /** A room's name, topic, picture, privacy and place, and the end of a channel. */
 export function roomSettingsOperations(
   context: SessionContext,
   book: RoomBook,
-  { leaveRoom }: Pick<ReturnType<typeof membershipOperations>, "leaveRoom">,
+  leaveBy: (errand: Errand, roomId: string) => Promise<void>,
+  putOut: PutOut,
 ) {
   const { homeserver, rooms, userId: ownId, serverName } = context;
 
@@ -74,76 +89,126 @@ export function roomSettingsOperations(
     return visibility === "public";
   };
 
-  /** Whether anybody else has come to a room, or was invited, since the reader put the others out of it. */
+  /** Whether the reader has thought better of a deletion that the app's end broke off: somebody was let in since. */
   const isFilledAgain = async (roomId: string): Promise<boolean> => {
+    const room = rooms.ensure(roomId);
     const others = (await homeserver.members(roomId)).filter(({ state_key }) => state_key !== ownId);
-    const isPutOut = ({ sender, content }: MatrixEvent): boolean => sender === ownId && !isInside(content.membership);
-    const last = Math.max(...others.filter(isPutOut).map((event) => event.origin_server_ts));
+    const isOfDeletion = ({ sender, content }: MatrixEvent): boolean =>
+      sender === ownId && !isInside(content.membership);
+    const closing = [JOIN_RULES, POWER_LEVELS].flatMap((type) => rooms.state(room, type) ?? []);
+    const times = [...others, ...closing].filter(isOfDeletion).map((event) => event.origin_server_ts);
+    const last = Math.max(...times);
     return others.some(
       ({ content, origin_server_ts: time, unsigned }) =>
         isInside(content.membership) && time > last && unsigned?.prev_content?.membership !== "join",
     );
   };
 
-  /** Puts out everybody else whom the homeserver has in the room now. */
+  /** Lets nobody else in, and has nobody else write or invite. */
+  const close = async (roomId: string, errand: Errand): Promise<void> => {
+    const room = rooms.ensure(roomId);
+    const by = errand.context;
+    await writeState(by, roomId, JOIN_RULES, "", { join_rule: "invite" });
+    errand.begin();
+    if (!mayWrite(room, POWER_LEVELS)) return;
+    const own = Math.min(levelOf(powersIn(rooms, room), ownId), ROLE_LEVELS.Admin);
+    const least = (level: unknown): number => Math.max(number(level) ?? 0, own);
+    await changeState(by, roomId, POWER_LEVELS, "", (levels) => ({
+      ...levels,
+      events_default: least(levels.events_default),
+      invite: least(levels.invite),
+      events: Object.fromEntries(
+        Object.entries(record(levels.events) ?? {}).map(([type, level]) => [type, least(level)]),
+      ),
+    }));
+  };
+
+  /** Puts out everybody else, also who was on their way into the room as it was closed. */
   const removeOthers = async (roomId: string, errand: Errand): Promise<void> => {
-    const members = (await homeserver.members(roomId)).filter(({ content }) => isInside(content.membership));
-    for (const { state_key: userId = ownId } of members) {
-      if (userId === ownId) continue;
-      await homeserver.kick(roomId, userId).catch(async (error: unknown) => {
-        // Whoever has left meanwhile can't be put out, and needn't be.
-        const { membership } = await homeserver.stateContent(roomId, "m.room.member", userId);
-        if (isInside(membership)) throw error;
-      });
-      errand.begin();
+    for (;;) {
+      const members = await homeserver.members(roomId);
+      const others = members.filter(({ state_key, content }) => state_key !== ownId && isInside(content.membership));
+      if (others.length === 0) return;
+      for (const { state_key: userId = ownId } of others) {
+        await putOut(errand, roomId, userId).catch(async (error: unknown) => {
+          // Whoever has left meanwhile can't be put out, and needn't be.
+          const { membership } = await homeserver.stateContent(roomId, "m.room.member", userId);
+          if (isInside(membership)) throw error;
+        });
+      }
     }
   };
 
-  /** What ends a channel once nobody else is in it, in the order in which a failure leaves the least behind. */
+  /** What ends a channel. It is closed first: putting out thousands takes hours, in which they would come back. */
   const deletionSteps = (roomId: string, errand: Errand): readonly DeletionStep[] => {
-    const number = rooms.ensure(roomId);
+    const by = errand.context;
     const alias = "m.room.canonical_alias";
     return [
+      ["JoinRule", () => close(roomId, errand)],
       [
         "Space",
         async () => {
-          for (const space of listing(roomId)) {
-            await writeState(context, space.summary.roomId, CHILD, roomId, {});
-          }
+          for (const space of listing(roomId)) await writeState(by, space.summary.roomId, CHILD, roomId, {});
         },
       ],
       [
         "Addresses",
         async () => {
-          const told = rooms.stateContent(number, alias);
+          const told = rooms.stateContent(rooms.ensure(roomId), alias);
           const { aliases } = await homeserver.localAliases(roomId).catch(
             // The room itself tells those that people see.
             whereNotOffered(() => ({ aliases: ownAliases(told, serverName) })),
           );
           for (const address of texts(aliases)) {
             const gone = whereRefused(["NotFound", "NotOffered"], () => undefined);
-            await homeserver.deleteAlias(address).catch(gone);
+            await by.homeserver.deleteAlias(address).catch(gone);
           }
-          if (text(told.alias)) await writeState(context, roomId, alias, "", {});
+          if (text(told.alias)) await writeState(by, roomId, alias, "", {});
         },
       ],
-      ["JoinRule", () => writeState(context, roomId, JOIN_RULES, "", { join_rule: "invite" })],
-      // Some may have come back before the channel was closed.
       ["Members", () => removeOthers(roomId, errand)],
-      ["Leave", () => leaveRoom(roomId)],
+      ["Leave", () => leaveBy(errand, roomId)],
     ];
   };
-  const deletions = openErrands<{ readonly roomId: string }, void>(context, "deletions", async ({ roomId }, errand) => {
-    if (errand.isLeft || rooms.room(roomId)?.membership !== "join") return;
-    // Whoever lets people in again after the app's end broke it off has thought better of it.
-    if (errand.isBrokenOff && errand.isBegun && (await isFilledAgain(roomId))) return;
-    await runStep(["Members", () => removeOthers(roomId, errand)]);
-    // It leaves its space first, and is to stand nowhere else until all is done, also while a step waits for its next try.
-    book.whileLeaving([roomId], () => deletions.run({ roomId })).catch(() => undefined);
-    for (const step of deletionSteps(roomId, errand)) {
-      await runStep(step);
-      errand.begin();
-    }
+  const deletions = openErrands<{ readonly roomId: string }>(context, "deletions", {
+    show: ({ roomId }) => book.showLeft([roomId]),
+    async work({ roomId }, errand) {
+      if (rooms.room(roomId)?.membership !== "join") return;
+      if (errand.isBrokenOff && errand.isBegun && (await isFilledAgain(roomId))) return;
+      for (const step of deletionSteps(roomId, errand)) {
+        await runStep(step);
+        errand.begin();
+      }
+    },
+  });
+
+  /** A piece of a room's state that is written as a whole. */
+  const pieces = openErrands<Piece>(context, "room-settings", {
+    about: ({ roomId, type }) => `${type} ${roomId}`,
+    stands: ({ roomId, type }) => rooms.state(rooms.ensure(roomId), type)?.event_id,
+    async work({ roomId, type, content, picture }, errand) {
+      const address = picture === undefined ? {} : { url: await uploadPicture(errand, picture) };
+      await writeState(errand.context, roomId, type, "", { ...content, ...address });
+    },
+  });
+
+  const privacies = openErrands<Privacy>(context, "privacy", {
+    about: ({ roomId }) => `privacy ${roomId}`,
+    stands: ({ roomId }) => rooms.state(rooms.ensure(roomId), JOIN_RULES)?.event_id,
+    async work({ roomId, isPrivate }, errand) {
+      let isPublic = false;
+      await changeState(errand.context, roomId, JOIN_RULES, "", (rule) => {
+        if (isPrivate) return { ...rule, join_rule: "invite" };
+        const allow = openTo(roomId, rule);
+        isPublic = allow.length === 0;
+        return isPublic ? { join_rule: "public" } : { ...rule, join_rule: "restricted", allow };
+      });
+      const visibility = isPublic ? "public" : "private";
+      // The rule is what counts, and it stands. Who may write it need not be allowed to list rooms, nor need there be a list.
+      await errand.homeserver.setDirectoryVisibility(roomId, visibility).catch((error: unknown) => {
+        log.warn("a room's place in the directory could not be changed", { roomId, visibility, error });
+      });
+    },
   });
 
   return {
@@ -158,11 +223,14 @@ export function roomSettingsOperations(
 
     async updateRoomSettings(roomId: string, { name, topic, picture }: RoomSettingsChange): Promise<void> {
       entryOf(roomId);
-      const url = picture.kind === "Set" ? await uploadAvatar(homeserver, picture.bytes) : undefined;
-      if (name !== undefined) await writeState(context, roomId, "m.room.name", "", { name });
-      if (topic !== undefined) await writeState(context, roomId, "m.room.topic", "", { topic });
-      if (picture.kind !== "Keep")
-        await writeState(context, roomId, "m.room.avatar", "", url === undefined ? {} : { url });
+      const changed = [
+        ...(name === undefined ? [] : [{ roomId, type: "m.room.name", content: { name } }]),
+        ...(topic === undefined ? [] : [{ roomId, type: "m.room.topic", content: { topic } }]),
+        ...(picture.kind === "Keep" ? [] : [{ roomId, type: "m.room.avatar", content: {} }]).map((piece) =>
+          picture.kind === "Set" ? { ...piece, picture: pictureText(picture.bytes) } : piece,
+        ),
+      ];
+      await Promise.all(changed.map(pieces.run));
     },
 
     moveChannel: channelMoving(context, book),
@@ -181,18 +249,8 @@ export function roomSettingsOperations(
       };
     },
     async setRoomPrivate(roomId: string, isPrivate: boolean): Promise<void> {
-      let isPublic = false;
-      await changeState(context, roomId, JOIN_RULES, "", (rule) => {
-        if (isPrivate) return { ...rule, join_rule: "invite" };
-        const allow = openTo(roomId, rule);
-        isPublic = allow.length === 0;
-        return isPublic ? { join_rule: "public" } : { ...rule, join_rule: "restricted", allow };
-      });
-      const visibility = isPublic ? "public" : "private";
-      // The rule is what counts, and it stands. Who may write it need not be allowed to list rooms, nor need there be a list.
-      await homeserver.setDirectoryVisibility(roomId, visibility).catch((error: unknown) => {
-        log.warn("a room's place in the directory could not be changed", { roomId, visibility, error });
-      });
+      entryOf(roomId);
+      await privacies.run({ roomId, isPrivate });
     },
 
     async mayDeleteChannel(roomId: string): Promise<boolean> {
@@ -213,7 +271,8 @@ export function roomSettingsOperations(
     },
     async deleteChannel(roomId: string): Promise<void> {
       entryOf(roomId);
-      await deletions.run({ roomId });
+      // Thousands of people take hours, and nobody has to wait for that: it is closed by then.
+      await within(DELETION_LIMIT_MS, deletions.run({ roomId }));
     },
   };
 }

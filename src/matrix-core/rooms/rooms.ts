@@ -30,7 +30,6 @@ import { directMessageOperations } from "./direct-messages.ts";
 import { openDirectRooms } from "./direct-rooms.ts";
 import { openInvitations } from "./invitations.ts";
 import { invitingOperations } from "./inviting.ts";
-import { lastingModeration } from "./lasting-moderation.ts";
 import { latestLines } from "./latest-line.ts";
 import { inviteLink, roomLink } from "./links.ts";
 import { openMaking } from "./making.ts";
@@ -69,10 +68,10 @@ export function startRooms(
   const markDirect = openDirectRooms(context);
   const invitations = openInvitations(context, book, markDirect);
   const make = openMaking(context, book, arrivals, invitations);
-  const membership = membershipOperations(context, book, arrivals, markDirect, { messagesSettled });
+  const { leaveBy, ...membership } = membershipOperations(context, book, arrivals, markDirect, { messagesSettled });
 
-  const moderation = moderationOperations(context, invitations.takeBack);
-  const settingsOfRooms = roomSettingsOperations(context, book, membership);
+  const { putOut, ...moderation } = moderationOperations(context, invitations.takeBack);
+  const settingsOfRooms = roomSettingsOperations(context, book, leaveBy, putOut);
   const conversations = directMessageOperations(context, book, arrivals, markDirect, make, invitations, membership);
 
   /** Of a category that the reader is not in, only the homeserver tells what space it belongs to, and what it lists. */
@@ -95,11 +94,10 @@ export function startRooms(
       await within(PLACE_LIMIT_MS, findPlace(roomId));
     },
     ...conversations,
-    ...invitingOperations(context, book, people, invitations, moderation),
+    ...invitingOperations(context, book, people, invitations, putOut),
     ...moderation,
     ...creatingOperations(context, book, arrivals, make),
     ...settingsOfRooms,
-    ...lastingModeration(context, { ...moderation, ...settingsOfRooms }),
     ...quickSwitcherOperations(context, book, people, recentRooms),
 
     followRoomList: (list: RoomListStream, onChanges: (changes: Batch<ListedRoom>) => void): Follower =>
@@ -107,7 +105,7 @@ export function startRooms(
     followRail: (onRail: (rail: Rail) => void): Follower => followRail(book, settings, latest, onRail),
     followSpace: (spaceId: string, onTree: (tree: SpaceTree) => void): Follower =>
       followSpace(context, book, directory, spaceId, onTree),
-    keepChannelsJoined: (): Follower => keepChannelsJoined(context, book, directory),
+    keepChannelsJoined: (): Follower => keepChannelsJoined(context, book, directory, arrivals),
 
     /** A room that was joined a moment ago is waited for. Whoever asks opens the room, so a list must hold it. */
     async roomPlace(roomId: string): Promise<RoomListing | undefined> {

@@ -1,13 +1,12 @@
 import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { Arrivals } from "./arrivals.ts";
 import { LEFT_WITH_SPACES } from "./channel-joins.ts";
-import { type Errand, notedErrands, openErrands } from "./errands.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -17,37 +16,41 @@ import { goesOnElsewhere, withEarlierRooms } from "./upgrades.ts";
 const log = new Logger("matrix-core/rooms/space-leaving");
 
 const LEFT_AT_ONCE = 5;
-const LEAVINGS = "leavings";
 const LISTED_WITH_SPACE = 200;
 
 /** A space that the reader leaves, with the rooms that go with it. A large one takes a slow homeserver minutes. */
 interface Leaving {
   readonly spaceId: string;
   readonly roomIds: readonly string[];
-  /** By which events the reader was in all of them as they asked. Earlier versions didn't note that. */
-  readonly joins?: readonly string[];
+  /** By which events the reader was in all of them as they asked. */
+  readonly joins: readonly string[];
 }
 
+/** Leaves a room by an errand. */
+type Leave = (errand: Errand, roomId: string) => Promise<void>;
+
 /**
- * Leaves a space with all its channels and categories but those that another space of the reader's lists too. What an
- * earlier run of the app has not finished goes on. `leave` leaves a single room, and `leaveNow` does so at once, by the
- * requests given.
+ * Leaves a space with all its channels and categories but those that another space of the reader's lists too. `leaveNow`
+ * leaves one of them, and `leave` the space itself, of which the lists have heard then.
  */
 export function spaceLeaving(
   context: SessionContext,
   book: RoomBook,
   arrivals: Arrivals,
-  leave: (roomId: string) => Promise<void>,
-  leaveNow: (by: Pick<Homeserver, "leaveRoom">, roomId: string, end: AbortSignal) => Promise<void>,
+  leaveNow: Leave,
+  leave: Leave,
 ): { readonly leaveSpace: (spaceId: string) => Promise<void>; readonly leaveRoom: (roomId: string) => Promise<void> } {
-  const { own, rooms, userId } = context;
+  const { homeserver, rooms, userId } = context;
 
   const ownEvent = (roomId: string): MatrixEvent | undefined => rooms.memberIn(roomId, userId)?.event;
   /** Whether the reader has come back to a room since, on whichever device. A new name of theirs is no return. */
-  const isBackIn = ({ joins }: Leaving, roomId: string): boolean => {
-    const { event_id = "", content, unsigned } = ownEvent(roomId) ?? {};
-    const isReturn = content?.membership === "join" && unsigned?.prev_content?.membership !== "join";
-    return isReturn && joins !== undefined && !joins.includes(event_id);
+  const isBackIn = async ({ joins }: Leaving, roomId: string): Promise<boolean> => {
+    const own = ownEvent(roomId);
+    if (own?.content.membership !== "join" || joins.includes(own.event_id)) return false;
+    // The sync doesn't always tell what was before.
+    const told = own.unsigned?.prev_content ? own : await homeserver.event(roomId, own.event_id).catch(() => undefined);
+    const before = told?.unsigned?.prev_content;
+    return before !== undefined && before.membership !== "join";
   };
 
   /**
@@ -73,38 +76,37 @@ export function spaceLeaving(
   };
 
   /** The rooms first, then the space. What can't be left stays on its own, and holds up nothing. */
-  const leavings = openErrands(context, LEAVINGS, async (leaving: Leaving, errand) => {
-    const { spaceId } = leaving;
-    // Whoever was told of a failure is still in all of it, and whoever has come back stays.
-    if (errand.isLeft || [spaceId, ...leaving.roomIds].some((roomId) => isBackIn(leaving, roomId))) return;
-    rooms.keep(LEFT_WITH_SPACES, [
-      ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...leaving.roomIds]),
-    ]);
-    const roomIds = [...leaving.roomIds, ...(await invitedWith(spaceId, errand))];
-    const someAtOnce = atOnce(LEFT_AT_ONCE);
-    const leaveOne = async (roomId: string): Promise<void> => {
-      errand.end.throwIfAborted();
-      try {
-        await leaveNow(errand.homeserver, roomId, errand.end);
-        errand.begin();
-      } catch (error) {
-        log.warn("a room of a space could not be left", { spaceId, roomId, error });
-        if (error instanceof HomeserverError && error.mayPass) throw error;
+  const leavings = openErrands<Leaving>(context, "leavings", {
+    show: ({ spaceId, roomIds }) => book.showLeft([spaceId, ...roomIds]),
+    async work(leaving, errand) {
+      const { spaceId } = leaving;
+      if (errand.isBrokenOff) {
+        const isBack = await Promise.all([spaceId, ...leaving.roomIds].map((roomId) => isBackIn(leaving, roomId)));
+        if (isBack.includes(true)) return;
       }
-    };
-    const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
-    const failure = outcomes.find((outcome) => outcome.status === "rejected");
-    errand.end.throwIfAborted();
-    await leave(spaceId);
-    errand.begin();
-    if (failure) throw failure.reason;
+      rooms.keep(LEFT_WITH_SPACES, [
+        ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...leaving.roomIds]),
+      ]);
+      const roomIds = [...leaving.roomIds, ...(await invitedWith(spaceId, errand))];
+      const someAtOnce = atOnce(LEFT_AT_ONCE);
+      const leaveOne = async (roomId: string): Promise<void> => {
+        errand.end.throwIfAborted();
+        try {
+          await leaveNow(errand, roomId);
+          errand.begin();
+        } catch (error) {
+          log.warn("a room of a space could not be left", { spaceId, roomId, error });
+          if (error instanceof HomeserverError && error.mayPass) throw error;
+        }
+      };
+      const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
+      const failure = outcomes.find((outcome) => outcome.status === "rejected");
+      errand.end.throwIfAborted();
+      await leave(errand, spaceId);
+      errand.begin();
+      if (failure) throw failure.reason;
+    },
   });
-  const leaveAll = (leaving: Leaving): Promise<void> =>
-    book.whileLeaving([leaving.spaceId, ...leaving.roomIds], () => leavings.run(leaving));
-  for (const { ask, isLeft } of notedErrands<Leaving>(own, LEAVINGS)) {
-    if (isLeft) continue;
-    leaveAll(ask).catch((error: unknown) => log.warn("a space could not be left for good", { ...ask, error }));
-  }
   // Whoever comes back while that waits for the homeserver stays.
   arrivals.follow((roomId) => void leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId)));
 
@@ -115,7 +117,7 @@ export function spaceLeaving(
       .filter((id) => id !== spaceId && goesOnElsewhere(book.entries, id));
     const roomIds = [...new Set([...partIds, ...earlier])];
     const joins = [spaceId, ...roomIds].flatMap((roomId) => ownEvent(roomId)?.event_id ?? []);
-    return leaveAll({ spaceId, roomIds, joins });
+    return leavings.run({ spaceId, roomIds, joins });
   };
 
   return {
@@ -128,10 +130,15 @@ export function spaceLeaving(
           ...roomsOfSpace(book, space).map((room) => room.summary.roomId),
         ]),
       );
-      const parts = mapped ? partsOf(rooms, book, mapped) : [];
+      const parts = mapped ? partsOf(rooms, book, mapped).map((room) => room.summary.roomId) : [];
+      // Whoever came a moment ago may be in channels of which no list knows yet.
+      const coming = [mapped, ...(mapped?.categories ?? [])]
+        .flatMap((list) => list?.children ?? [])
+        .map(({ roomId }) => roomId)
+        .filter(arrivals.isOnTheWay);
       return leaveFrom(
         spaceId,
-        parts.map((room) => room.summary.roomId).filter((id) => !kept.has(id)),
+        [...new Set([...parts, ...coming])].filter((id) => !kept.has(id)),
       );
     },
     /** It is left as a space without channels is, and an invitation is declined so. */

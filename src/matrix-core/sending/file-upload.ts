@@ -1,11 +1,11 @@
 import { type Content, record, text } from "../matrix-event.ts";
 import { encryptFile } from "../media/attachment-cipher.ts";
 import { filmPicture, smallPicture } from "../media/fitted-picture.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import type { Questions } from "../session/homeserver.ts";
 import type { StagedFile, StagedFiles } from "./staged-files.ts";
 
 interface Uploader {
-  readonly homeserver: Homeserver;
+  readonly homeserver: Questions;
   /** Breaks the upload off. */
   readonly signal: AbortSignal;
 }

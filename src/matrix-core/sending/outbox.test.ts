@@ -1,5 +1,6 @@
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { answering } from "../../testing/answering.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -44,13 +45,13 @@ interface Surroundings {
 /** An outbox whose messages meet what `send` does with them. */
 function outboxOver(send: Send, { synced = Promise.resolve(), history = [], ...others }: Surroundings = {}): Outbox {
   const { context } = room;
-  const homeserver = {
+  const homeserver = answering({
     ...context.homeserver,
     ...others,
     messages: async () => ({ chunk: history, state: [] }),
     sendNow: (_room: string, _type: string, transaction: string, content: { readonly body?: unknown }) =>
       send(content.body, transaction),
-  } as typeof context.homeserver;
+  } as object);
   const outbox = new Outbox({ ...context, homeserver, synced }, new ItemIds());
   outboxes.push(outbox);
   return outbox;

@@ -6,7 +6,7 @@ import { Logger } from "../../shared/log.ts";
 import { type Content, number, record } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import type { SessionContext } from "../session/session-context.ts";
+import { type SessionContext, writing } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
 import { newTransactionId, writtenAt } from "../transaction-id.ts";
@@ -53,6 +53,8 @@ interface NewMessage {
   readonly type: string;
   readonly content: Content;
   readonly file?: StagedFile | undefined;
+  /** Given where it may have been taken in before: then it is not taken again. */
+  readonly transactionId?: string | undefined;
   /** Keeps it from going out until the reader has it tried again. */
   readonly failure?: SendFailure | undefined;
   /** Takes the text out of its box: the disk has that together with the message, or neither. */
@@ -144,10 +146,10 @@ export class Outbox {
   add(...messages: readonly NewMessage[]): readonly string[] {
     const { own, vault } = this.#context;
     const time = Date.now();
-    const taken = messages.map(({ emptyBox: _, ...message }): OutgoingMessage => {
-      const { thread, file, failure } = message;
+    const taken = messages.filter(this.#isNew).map(({ emptyBox: _, ...message }): OutgoingMessage => {
+      const { thread, file, failure, transactionId = newTransactionId(time) } = message;
       const state = failure ? "Failed" : "Sending";
-      return { ...message, thread, file, transactionId: newTransactionId(time), time, state, eventId: undefined };
+      return { ...message, thread, file, transactionId, time, state, eventId: undefined };
     });
     own.durably(() => {
       for (const { transactionId, roomId, thread, type, content, file, state, failure } of taken) {
@@ -174,9 +176,15 @@ export class Outbox {
     return taken.map(({ transactionId }) => transactionId);
   }
 
+  #isNew = ({ roomId, transactionId }: NewMessage): boolean => {
+    const { rooms, events } = this.#context;
+    if (transactionId === undefined) return true;
+    return !this.#messages.has(transactionId) && !events.sentAs(rooms.numberOf(roomId) ?? 0, transactionId);
+  };
+
   /** Waits until a message is no longer on its way, but at most so long. */
-  settled(transactionId: string, atMostMs: number): Promise<void> {
-    return this.#waitWhile(() => this.get(transactionId)?.state === "Sending", atMostMs);
+  settled(transactionId: string, atMostMs: number, end?: AbortSignal): Promise<void> {
+    return this.#waitWhile(() => this.get(transactionId)?.state === "Sending", atMostMs, end);
   }
 
   /** The same for all of a room's messages. Without a network none of them goes out soon. */
@@ -341,7 +349,7 @@ export class Outbox {
    * that this takes long.
    */
   async #attempt(message: OutgoingMessage, end: AbortSignal, onLong: () => void): Promise<Wait | undefined> {
-    const { homeserver, rooms } = this.#context;
+    const { homeserver, rooms } = writing(this.#context, false);
     const { roomId, transactionId } = message;
     const tries = this.#tries.get(transactionId) ?? { Offline: 0, Fault: 0, stuck: 0, lookedAt: message.time };
     this.#tries.set(transactionId, tries);

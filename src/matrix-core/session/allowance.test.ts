@@ -64,6 +64,27 @@ test("lets the reader's own go first, and holds up nothing of another kind", asy
   expect(done.slice(3)).toEqual(["the reader's", "three", "four"]);
 });
 
+test("has a deletion go before the messages that wait", async () => {
+  const [event, done] = [limitOf(1, 5000), [] as string[]];
+  const allowance = new Allowance();
+  const take = (name: string) => async (): Promise<void> => {
+    event();
+    done.push(name);
+  };
+  const say = async (name: string): Promise<void> => {
+    await allowance.askNow("event", take(name)).catch(async ({ retryAfterMs = 0 }: HomeserverError) => {
+      await new Promise((resolve) => setTimeout(resolve, retryAfterMs));
+      await say(name);
+    });
+  };
+  const all = ["one", "two", "three"].map(say);
+  await vi.advanceTimersByTimeAsync(1000);
+  all.push(allowance.askFirst("event", false, take("deletion")));
+  await vi.advanceTimersByTimeAsync(30_000);
+  await Promise.all(all);
+  expect(done.slice(0, 2)).toEqual(["one", "deletion"]);
+});
+
 test("keeps room for the reader's own joins while a large space's channels are joined", async () => {
   const [joins, done, closing] = [limitOf(10, 10_000), [] as string[], new AbortController()];
   const allowance = new Allowance({ closing: closing.signal });

@@ -1,5 +1,5 @@
 import { pause } from "../pause.ts";
-import { HomeserverError } from "./homeserver-error.ts";
+import { HomeserverError, waitLine } from "./homeserver-error.ts";
 
 /** What the reader did fails when it is to wait for longer than this in all; what nobody waits for goes on. */
 const READER_LIMIT_MS = 2 * 60_000;
@@ -33,6 +33,8 @@ interface Limit {
   paceMs: number;
   /** How many of the reader's requests wait for it. */
   line: number;
+  /** How many requests are under way that messages have to wait for. */
+  urgent: number;
   /** Until when what went out counts, where the usual limit is known. */
   countsUntil: number;
 }
@@ -88,8 +90,24 @@ export class Allowance {
     }
   }
 
+  /** Sends what goes before all messages that wait, such as a deletion: others read on until then. */
+  async askFirst<Answer>(...asked: Parameters<typeof this.ask<Answer>>): Promise<Answer> {
+    const limit = this.#limit(asked[0]);
+    limit.urgent += 1;
+    try {
+      return await this.ask(...asked);
+    } finally {
+      limit.urgent -= 1;
+    }
+  }
+
   /** Sends at once and once only what the reader waits for and its caller repeats in a way of its own. */
   async askNow<Answer>(kind: string, request: () => Promise<Answer>): Promise<Answer> {
+    const { urgent, paceMs, freeAt } = this.#limit(kind);
+    if (urgent > 0 && paceMs >= SHORTEST_MS) {
+      const retryAfterMs = Math.max(0, freeAt - performance.now()) + SHORTEST_MS;
+      throw new HomeserverError({ kind: "RateLimited", message: waitLine(retryAfterMs), retryAfterMs });
+    }
     try {
       return await request();
     } catch (error) {
@@ -100,7 +118,7 @@ export class Allowance {
   }
 
   #limit(kind: string): Limit {
-    const limit = this.#limits.get(kind) ?? { freeAt: 0, paceMs: 0, line: 0, countsUntil: 0 };
+    const limit = this.#limits.get(kind) ?? { freeAt: 0, paceMs: 0, line: 0, urgent: 0, countsUntil: 0 };
     this.#limits.set(kind, limit);
     return limit;
   }

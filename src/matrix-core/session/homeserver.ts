@@ -1,4 +1,3 @@
-import { present } from "../../shared/core-port/present.ts";
 import { type Content, record, text } from "../matrix-event.ts";
 import { Allowance, kindOf } from "./allowance.ts";
 import {
@@ -40,6 +39,8 @@ export interface RequestOptions {
   readonly prefix?: string;
   readonly timeoutMs?: number;
   readonly signal?: AbortSignal;
+  /** Messages that wait for the homeserver's leave let it go first. */
+  readonly goesFirst?: boolean;
 }
 
 interface DownloadOptions extends RequestOptions {
@@ -103,19 +104,76 @@ function escaped(id: string): string {
  * The requests themselves are what the reader does. The same ones in `background` are for what nobody waits for: they let
  * the reader's go first, and wait for as long as it takes.
  */
-export function homeserverOver(transport: Transport, userId: string, allowance = new Allowance()) {
-  return {
-    ...requestsOver(transport, userId, allowance, false),
-    background: requestsOver(transport, userId, allowance, true),
-  };
+export function homeserverOver(transport: Transport, userId: string, allowance = new Allowance()): Homeserver {
+  const lane = (isBackground: boolean, end?: AbortSignal): Homeserver => ({
+    ...requestsOver(transport, userId, allowance, isBackground, end),
+    until: (earlier) => lane(isBackground, end ? AbortSignal.any([end, earlier]) : earlier),
+    get background() {
+      return background;
+    },
+  });
+  const background = lane(true);
+  return lane(false);
 }
 
-export type Homeserver = ReturnType<typeof homeserverOver>;
+type Requests = ReturnType<typeof requestsOver>;
 
-function requestsOver(transport: Transport, userId: string, allowance: Allowance, isBackground: boolean) {
+/**
+ * What changes something that others see, or that the reader's other devices have. It takes an errand, or the outbox, so that
+ * nothing of it is lost. What is missing here passes with the moment, as typing does, or a dialogue waits for it.
+ */
+type Change =
+  | "createRoom"
+  | "joinRoom"
+  | "leaveRoom"
+  | "invite"
+  | "kick"
+  | "ban"
+  | "unban"
+  | "deleteAlias"
+  | "setDirectoryVisibility"
+  | "putState"
+  | "send"
+  | "sendNow"
+  | "redact"
+  | "receipt"
+  | "readMarkers"
+  | "setAccountData"
+  | "setRoomAccountData"
+  | "setTag"
+  | "deleteTag"
+  | "setProfileField"
+  | "deleteProfileField"
+  | "setPushRule"
+  | "deletePushRule"
+  | "renameDevice";
+
+export interface Homeserver extends Requests {
+  readonly background: Homeserver;
+  /** The same requests, none of which goes out after `end`. One that has gone out by then is seen through. */
+  until(end: AbortSignal): Homeserver;
+}
+type Asking = Omit<Requests, Change>;
+/** The homeserver for whoever only asks. */
+export interface Questions extends Asking {
+  readonly background: Asking;
+}
+
+function requestsOver(
+  transport: Transport,
+  userId: string,
+  allowance: Allowance,
+  isBackground: boolean,
+  end?: AbortSignal,
+) {
   /** `end` ends the wait for the homeserver's leave alone; the options' signal ends the request too. */
-  const request = (method: Method, path: string, options?: RequestOptions, end = options?.signal): Promise<unknown> =>
-    allowance.ask(kindOf(method, path), isBackground, () => transport.request(method, path, options), end);
+  const request = (method: Method, path: string, options?: RequestOptions): Promise<unknown> =>
+    allowance[options?.goesFirst ? "askFirst" : "ask"](
+      kindOf(method, path),
+      isBackground,
+      () => transport.request(method, path, options),
+      options?.signal ?? end,
+    );
   const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> => {
     const content = readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
     // A page that names itself as the next one is the last: it would be asked for without an end.
@@ -172,28 +230,16 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
 
     // Rooms
     createRoom: async (body: object) => readEntered(await post("/createRoom", body)),
-    joinRoom: async (idOrAlias: string, via: readonly string[] = [], signal?: AbortSignal) =>
-      readEntered(
-        await request(
-          "POST",
-          path`/join/${idOrAlias}`,
-          present({ query: { via, server_name: via }, body: {}, signal }),
-        ),
-      ),
+    joinRoom: async (idOrAlias: string, via: readonly string[] = []) =>
+      readEntered(await request("POST", path`/join/${idOrAlias}`, { query: { via, server_name: via }, body: {} })),
     leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
-    /**
-     * `more` is what the invitation says beside that; only as a piece of state can it say anything. One that has gone out by
-     * the `end` is seen through, or it would come after what takes it back.
-     */
-    invite: (roomId: string, person: string, more?: object, end?: AbortSignal) =>
+    /** `more` is what the invitation says beside that; only as a piece of state can it say anything. */
+    invite: (roomId: string, person: string, more?: object) =>
       more
-        ? request(
-            "PUT",
-            path`/rooms/${roomId}/state/m.room.member/${person}`,
-            { body: { ...more, membership: "invite" } },
-            end,
-          )
-        : request("POST", path`/rooms/${roomId}/invite`, { body: { user_id: person } }, end),
+        ? request("PUT", path`/rooms/${roomId}/state/m.room.member/${person}`, {
+            body: { ...more, membership: "invite" },
+          })
+        : post(path`/rooms/${roomId}/invite`, { user_id: person }),
     kick: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/kick`, { user_id: person, reason }),
     ban: (roomId: string, person: string, reason?: string) =>
@@ -251,7 +297,9 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
       return readWritten(await allowance.askNow(kindOf("PUT", path), () => transport.request("PUT", path, options)));
     },
     redact: async (roomId: string, eventId: string, transactionId: string) =>
-      readWritten(await put(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, {})),
+      readWritten(
+        await once("PUT", path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, { body: {}, goesFirst: true }),
+      ),
     typing: (roomId: string, typing: boolean, timeout: number) =>
       transport.request("PUT", path`/rooms/${roomId}/typing/${userId}`, {
         body: typing ? { typing, timeout } : { typing },

@@ -1,14 +1,14 @@
 import type { Database } from "../storage/database.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import { type ChangeFeed, changesOf, roomChange } from "./changes.ts";
-import type { Homeserver } from "./homeserver.ts";
+import type { Questions } from "./homeserver.ts";
 
 const MEMBER = "m.room.member";
 
 interface MemberListsOptions {
   readonly database: Database;
   readonly rooms: RoomStore;
-  readonly homeserver: Homeserver;
+  readonly homeserver: Questions;
   readonly changes: ChangeFeed;
 }
 

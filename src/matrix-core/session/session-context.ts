@@ -4,7 +4,7 @@ import type { Database } from "../storage/database.ts";
 import type { EventStore, Lock } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed } from "./changes.ts";
-import type { Homeserver, Presence } from "./homeserver.ts";
+import type { Homeserver, Presence, Questions } from "./homeserver.ts";
 import type { Network } from "./network.ts";
 import type { Turns } from "./turns.ts";
 
@@ -39,7 +39,8 @@ export interface SessionContext {
   readonly rooms: RoomStore;
   readonly events: EventStore;
   readonly vault: Vault;
-  readonly homeserver: Homeserver;
+  /** To change something there takes an errand. */
+  readonly homeserver: Questions;
   readonly network: Network;
   readonly encryption: Encryption;
   readonly changes: ChangeFeed;
@@ -56,6 +57,20 @@ export interface SessionContext {
   readonly setSyncPresence: (presence: Presence, isAway: boolean) => void;
   /** Aborted when the session ends or the app stops: nothing new begins, waits end. */
   readonly closing: AbortSignal;
+}
+
+/** The same for an errand. */
+export interface WritingContext extends SessionContext {
+  readonly homeserver: Homeserver;
+}
+
+/**
+ * The context with the requests that change something, none of which goes out after `end`. `scripts/import-rules.ts` names
+ * who may ask for it: whoever keeps on the disk by itself what the homeserver has yet to hear, and what nobody has asked for.
+ */
+export function writing(context: SessionContext, isBackground: boolean, end = context.closing): WritingContext {
+  const own = context.homeserver as Homeserver;
+  return { ...context, homeserver: (isBackground ? own.background : own).until(end) };
 }
 
 export interface Family<Operations extends object> {

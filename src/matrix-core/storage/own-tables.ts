@@ -33,4 +33,4 @@ export const OWN_TABLES: Migrations = [
 ];
 
 /** What the sealed column of a table is sealed for. */
-export const SEALED_FOR = { outbox: "outbox", draft: "drafts", change: "changes" } as const;
+export const SEALED_FOR = { outbox: "outbox", draft: "drafts", errand: "errands" } as const;

@@ -73,6 +73,7 @@ export class RoomStore {
   readonly #database: Database;
   readonly #numbers = new Map<string, number>();
   readonly #expected = new Map<number, readonly ExpectedContent[]>();
+  readonly #writtenAnew = new Set<string>();
   readonly #expectedGone = new Set<{ readonly room: number; readonly userId: string }>();
 
   constructor(database: Database) {
@@ -263,7 +264,13 @@ export class RoomStore {
     return row && JSON.parse(row.content);
   }
 
+  /** Whether a piece of account data was written since this store was opened, also where it says the same as before. */
+  isWrittenAnew(room: number, type: string): boolean {
+    return this.#writtenAnew.has(`${room} ${type}`);
+  }
+
   setAccountData(room: number, type: string, content: Content): void {
+    this.#writtenAnew.add(`${room} ${type}`);
     this.#database.run(
       `INSERT INTO account_data (room, type, content) VALUES (?, ?, ?)
        ON CONFLICT DO UPDATE SET content = excluded.content`,

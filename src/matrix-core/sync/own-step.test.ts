@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
-import type { Content } from "../matrix-event.ts";
+import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import { ChangeFeed } from "../session/changes.ts";
 import type { Homeserver } from "../session/homeserver.ts";
@@ -10,11 +10,13 @@ import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { changeAccountData, changeState, showMeanwhile, writeState } from "./own-step.ts";
+import { changeAccountData, changeState, showAccountData, writeState } from "./own-step.ts";
 
 /** A homeserver that takes its time for every answer and may refuse to read. */
 function slowHomeserver(refusal?: ConstructorParameters<typeof HomeserverError>[0]) {
   let kept: Content | undefined;
+  /** What each event took the place of. */
+  const replaced = new Map<string, Content | undefined>();
   const read = async (): Promise<Content> => {
     await sleep(5);
     if (refusal) throw new HomeserverError(refusal);
@@ -23,11 +25,17 @@ function slowHomeserver(refusal?: ConstructorParameters<typeof HomeserverError>[
   };
   const write = async (content: Content): Promise<{ event_id: string }> => {
     await sleep(5);
+    const event_id = `$${replaced.size + 1}`;
+    replaced.set(event_id, kept);
     kept = content;
-    return { event_id: "$1" };
+    return { event_id };
   };
   const homeserver: Partial<Homeserver> = {
     stateContent: read,
+    event: async (_, event_id) => {
+      const unsigned = { prev_content: replaced.get(event_id) } as NonNullable<MatrixEvent["unsigned"]>;
+      return { event_id, type: "t", sender: "@kim:x", origin_server_ts: 1, content: {}, unsigned };
+    },
     accountData: read,
     putState: (_, __, ___, content) => write(content as Content),
     setAccountData: (_, content) => write(content as Content),
@@ -41,6 +49,7 @@ function slowHomeserver(refusal?: ConstructorParameters<typeof HomeserverError>[
     events: new EventStore(database, new Vault(new Uint8Array(32))),
     changes: new ChangeFeed(),
     turns: new Turns(),
+    closing: new AbortController().signal,
   };
   return { context, kept: () => kept };
 }
@@ -62,18 +71,28 @@ test("changes of one event at once are all kept, and what was never written is e
   expect(data.context.rooms.accountData(0, "t")).toEqual({ a: 1, b: 1, c: 1 });
 });
 
-test("changes show while they are written, each until it is taken or refused", async () => {
+test("of what two people change at the same moment nothing is lost, and what is decided knowingly stays", async () => {
+  const { context, kept } = slowHomeserver();
+  const colleague = { ...context, turns: new Turns() };
+  const set = (by: typeof context, change: Content): Promise<void> =>
+    changeState(by, "!r", "t", "", (before) => ({ ...before, ...change }));
+  await set(context, { members: 0 });
+  await Promise.all([set(context, { closed: true }), set(colleague, { moderators: 2 })]);
+  expect(kept()).toEqual({ members: 0, closed: true, moderators: 2 });
+  await set(colleague, { closed: false });
+  expect(kept()).toEqual({ members: 0, closed: false, moderators: 2 });
+});
+
+test("changes show until the homeserver has them or refuses", async () => {
   const { context } = slowHomeserver();
   const shown = (): Content | undefined => context.rooms.accountData(0, "t");
-  const refusal = Promise.withResolvers<void>();
   const withName = (name: string) => (before: Content) => ({ ...before, [name]: 1 });
-  const refused = showMeanwhile(context, "t", withName("a"), () => refusal.promise);
-  const taken = showMeanwhile(context, "t", withName("b"), () => changeAccountData(context, "t", withName("b")));
+  const [refused, taken] = ["a", "b"].map((name) => showAccountData(context, "t", withName(name)));
   expect(shown()).toEqual({ a: 1, b: 1 });
-  await taken;
+  await changeAccountData(context, "t", withName("b"));
+  taken?.();
   expect(shown()).toEqual({ a: 1, b: 1 });
-  refusal.reject(new Error("no"));
-  await expect(refused).rejects.toThrow("no");
+  refused?.();
   expect(shown()).toEqual({ b: 1 });
 });
 

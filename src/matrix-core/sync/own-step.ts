@@ -1,22 +1,33 @@
 import { isDeepStrictEqual } from "node:util";
-import type { Content } from "../matrix-event.ts";
+import { Logger } from "../../shared/log.ts";
+import { type Content, type MatrixEvent, text } from "../matrix-event.ts";
+import { pause } from "../pause.ts";
 import { type Changes, changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
-import type { SessionContext } from "../session/session-context.ts";
+import type { SessionContext, WritingContext } from "../session/session-context.ts";
+
+const log = new Logger("matrix-core/sync/own-step");
 
 /*
- * What the reader changes of a room's state or of their account's data goes through this module, so that the outcome is here
- * before the next sync tells it, and no two changes of one thing undo each other:
+ * What an errand changes of a room's state or of the reader's account data goes through this module, so that the outcome is
+ * here before the next sync tells it, and no two changes of one thing undo each other:
  *
  * - `changeState` and `changeAccountData` where a part changes and the rest must stay: a role, a pin, the ignore list.
- * - `writeState` where the whole content is new, such as a room's name.
+ * - `writeState` and `writeRoomData` where the whole content is new, such as a room's name.
  * - `takeOwnState`, `takeOwnAccountData` and `takeOwnStep` after a request of another kind, such as a ban.
- * - for an optimistic update, which the reader sees at once: `showMeanwhile` round the writing of account data,
- *   `changeStateAtOnce` in place of `changeState`, and `withoutMeanwhile` round the request that puts somebody out of a room.
+ * - `showAccountData`, `showState` and `showGone` have it show at once. They are for an errand's `show`.
  */
 
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;
-type Writer = Stores & Pick<SessionContext, "events" | "homeserver" | "userId" | "turns">;
+type Writer = Stores & Pick<WritingContext, "events" | "homeserver" | "userId" | "turns" | "closing">;
+/** Makes the new content of the one that the homeserver has, or nothing where that will do. */
+type Change = (before: Content) => Content | undefined;
+
+/** So often somebody else can get in between. */
+const MOST_MERGES = 5;
+/** By then whoever changed the same thing at the same moment has done so too, and the homeserver has chosen. */
+const SAME_MOMENT_MS = 2000;
+const MOST_STEPS = 10;
 
 /**
  * Takes in at once what the reader has just changed on the homeserver, whose next sync answer tells the same. So a view
@@ -40,101 +51,145 @@ const accountDataChange = (type: string, room: number, roomId: string | undefine
     ? { ...changesOf(), accountData: [type] }
     : changesOf(roomChange({ room, roomId, accountData: [type] }));
 
-/**
- * Shows a change of account data from now on until `write` has ended. By then the homeserver has it and the store too, or it
- * is gone again.
- */
-export function showMeanwhile(
+/** Shows a change of account data until the function is called that this gives. */
+export function showAccountData(
   stores: Stores,
   type: string,
   change: (content: Content) => Content,
-  write: () => Promise<void>,
   roomId?: string,
-): Promise<void> {
+): () => void {
   const room = roomId === undefined ? 0 : stores.rooms.ensure(roomId);
-  const expect = () => stores.rooms.expectContent(room, type, change);
-  return meanwhile(stores, expect, () => accountDataChange(type, room, roomId), write);
+  const changed = () => accountDataChange(type, room, roomId);
+  return showing(stores, stores.rooms.expectContent(room, type, change), changed);
 }
 
-/** The same for a part of a room's state, which `changeState` writes. */
-export function changeStateAtOnce(
-  context: Writer,
+/** Shows a change of a part of a room's state until the function is called that this gives. */
+export function showState(
+  stores: Stores,
   roomId: string,
   type: string,
-  change: (before: Content) => Content,
-): Promise<void> {
-  const room = context.rooms.ensure(roomId);
-  const expect = () => context.rooms.expectContent(room, type, change);
+  change: (content: Content) => Content,
+): () => void {
+  const room = stores.rooms.ensure(roomId);
   const changed = () => changesOf(roomChange({ room, roomId, state: [{ type, state_key: "" }] }));
-  return meanwhile(context, expect, changed, () => changeState(context, roomId, type, "", change));
+  return showing(stores, stores.rooms.expectContent(room, type, change), changed);
 }
 
-/**
- * Has a room's lists of people without somebody from now on until `write` has ended. By then they are gone from the one
- * that they were in, or back.
- */
-export function withoutMeanwhile(
-  stores: Stores,
-  roomId: string,
-  userId: string,
-  write: () => Promise<void>,
-): Promise<void> {
+/** Has a room's lists of people without somebody until the function is called that this gives. */
+export function showGone(stores: Stores, roomId: string, userId: string): () => void {
   const room = stores.rooms.ensure(roomId);
   const state = [{ type: "m.room.member", state_key: userId }];
-  const expect = () => stores.rooms.expectGone(room, userId);
-  return meanwhile(stores, expect, () => changesOf(roomChange({ room, roomId, state })), write);
+  return showing(stores, stores.rooms.expectGone(room, userId), () => changesOf(roomChange({ room, roomId, state })));
 }
 
-async function meanwhile(
-  stores: Stores,
-  expect: () => () => void,
-  changed: () => Changes,
-  write: () => Promise<void>,
-): Promise<void> {
-  const end = expect();
+function showing(stores: Stores, end: () => void, changed: () => Changes): () => void {
   takeOwnStep(stores, changed);
-  try {
-    await write();
-  } finally {
+  return () => {
     end();
     takeOwnStep(stores, changed);
-  }
+  };
 }
 
-/** Writes a whole state event and takes it in at once. */
+/** Takes in how somebody is in a room now. The sync tells only of those whom its messages need. */
+export async function learnMember(
+  context: Stores & Pick<SessionContext, "homeserver">,
+  roomId: string,
+  userId: string,
+): Promise<void> {
+  const event = await context.homeserver.member(roomId, userId).catch(whereRefused(["NotFound"], () => undefined));
+  if (!event) return;
+  takeOwnStep(context, () => {
+    const room = context.rooms.ensure(roomId);
+    context.rooms.setState(room, event);
+    return changesOf(roomChange({ room, roomId, state: [{ type: "m.room.member", state_key: userId }] }));
+  });
+}
+
+/** Writes a whole state event and takes it in at once. Gives its id, as far as that is known. */
 export function writeState(
   context: Writer,
   roomId: string,
   type: string,
   key: string,
   content: Content,
-): Promise<void> {
+): Promise<string> {
   return context.turns.run(turnOf(roomId, type, key), () => putState(context, roomId, type, key, content));
 }
 
 /**
- * Changes a part of a state event: `change` makes the new content of the one that the homeserver has, or nothing where that
- * will do. Changes of one event wait for one another, so that each keeps what the one before wrote.
+ * Changes a part of a state event. Changes of one event wait for one another, so that each keeps what the one before wrote.
+ * Of what others change at the same moment nothing is lost either, and what they decide knowingly stays.
  */
-export function changeState(
-  context: Writer,
-  roomId: string,
-  type: string,
-  key: string,
-  change: (before: Content) => Content | undefined,
-): Promise<void> {
-  return context.turns.run(turnOf(roomId, type, key), async () => {
-    const content = change(await context.homeserver.stateContent(roomId, type, key).catch(orEmpty));
-    if (content) await putState(context, roomId, type, key, content);
+export function changeState(context: Writer, roomId: string, type: string, key: string, change: Change): Promise<void> {
+  const { homeserver, turns } = context;
+  return turns.run(turnOf(roomId, type, key), async () => {
+    let before = await homeserver.stateContent(roomId, type, key).catch(orEmpty);
+    let last = before;
+    for (let merges = 0; merges <= MOST_MERGES; merges += 1) {
+      const content = change(before);
+      // Of what says nothing new the homeserver makes no event.
+      if (!content || isDeepStrictEqual(content, last)) return;
+      const eventId = await putState(context, roomId, type, key, content);
+      // Nobody else changes what is one person's.
+      if (key !== "" || eventId === "") return;
+      void keepBeside(context, { roomId, type, eventId }, change);
+      // Somebody has written it after we had read it: their change is made to ours.
+      const written = await homeserver.event(roomId, eventId).catch(() => undefined);
+      const replaced = written?.unsigned?.prev_content;
+      if (!replaced || isDeepStrictEqual(replaced, last)) return;
+      last = content;
+      before = replaced;
+    }
   });
 }
 
-/** The same for a piece of the account's own data, which the reader's other devices write too. */
-export function changeAccountData(
-  context: Writer,
-  type: string,
-  change: (before: Content) => Content | undefined,
-): Promise<void> {
+interface OwnEvent {
+  readonly roomId: string;
+  readonly type: string;
+  readonly eventId: string;
+}
+
+/**
+ * Makes a change once more where somebody else's event of the same moment stands in the place of ours, and was not built on
+ * it: the homeserver took both for the next one after the same event, and chose.
+ */
+async function keepBeside(context: Writer, own: OwnEvent, change: Change): Promise<void> {
+  const { homeserver, turns, closing } = context;
+  const { roomId, type, eventId } = own;
+  await pause(SAME_MOMENT_MS, closing);
+  if (closing.aborted) return;
+  const look = async (): Promise<void> => {
+    const now = await homeserver.stateEvent(roomId, type, "");
+    if (await isBuiltOn(homeserver, roomId, now, eventId)) return;
+    const content = change(now.content);
+    if (content && !isDeepStrictEqual(content, now.content)) await putState(context, roomId, type, "", content);
+  };
+  await turns.run(turnOf(roomId, type, ""), look).catch((error: unknown) => {
+    log.debug("a change could not be looked at again", { roomId, type, error });
+  });
+}
+
+/** Whether whoever wrote what stands there now knew our event; also where that can't be told. */
+async function isBuiltOn(
+  { event }: Pick<Writer["homeserver"], "event">,
+  roomId: string,
+  now: MatrixEvent,
+  eventId: string,
+): Promise<boolean> {
+  const before = now.event_id === eventId ? undefined : (await event(roomId, eventId)).unsigned?.replaces_state;
+  if (before === undefined) return true;
+  let later = now;
+  for (let steps = 0; steps < MOST_STEPS && later.event_id !== eventId; steps += 1) {
+    const earlier = text(later.unsigned?.replaces_state);
+    if (earlier === undefined) return true;
+    if (earlier === before) return false;
+    later = await event(roomId, earlier);
+  }
+  return true;
+}
+
+/** Changes a part of the account's own data, which the reader's other devices write too. */
+export function changeAccountData(context: Writer, type: string, change: Change): Promise<void> {
   return context.turns.run(type, async () => {
     const content = change(await context.homeserver.accountData(type).catch(orEmpty));
     if (!content) return;
@@ -143,9 +198,16 @@ export function changeAccountData(
   });
 }
 
+/** Writes a room's own piece of the account's data. */
+export async function writeRoomData(context: Writer, roomId: string, type: string, content: Content): Promise<void> {
+  await context.homeserver.setRoomAccountData(roomId, type, content);
+  takeOwnAccountData(context, type, content, roomId);
+}
+
 const turnOf = (...event: readonly string[]): string => event.join(" ");
 
-async function putState(context: Writer, roomId: string, type: string, key: string, content: Content): Promise<void> {
+/** Gives the new event's id, as far as it is known. */
+async function putState(context: Writer, roomId: string, type: string, key: string, content: Content): Promise<string> {
   const { event_id } = await context.homeserver.putState(roomId, type, key, content).catch(async (error: unknown) => {
     const mayBeDone = error instanceof HomeserverError && error.mayBeDone;
     const now = mayBeDone && (await context.homeserver.stateContent(roomId, type, key).catch(() => undefined));
@@ -154,6 +216,7 @@ async function putState(context: Writer, roomId: string, type: string, key: stri
   });
   // A sync may have been quicker, and have told of somebody's newer one since.
   if (!context.events.byId(event_id)) takeOwnState(context, roomId, type, key, content, event_id);
+  return event_id;
 }
 
 /** What was never written is empty. Any other refusal must not pass for that: everything would be written over. */

@@ -1,5 +1,5 @@
 import { pause } from "../pause.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import type { Questions } from "../session/homeserver.ts";
 import type { Network } from "../session/network.ts";
 
 /** How late an answer may be before the homeserver is asked whether it is there, and how long it may take to say so. */
@@ -11,7 +11,7 @@ const SILENCE_MS = 2000;
  * should have answered a call after `pollMs`, or some other one at once.
  */
 export function silenceOf(
-  { versions }: Pick<Homeserver, "versions">,
+  { versions }: Pick<Questions, "versions">,
   network: Network,
   pollMs: number,
   end: AbortSignal,

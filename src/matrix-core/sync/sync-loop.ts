@@ -4,7 +4,7 @@ import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
 import { isEmpty, type SyncAnswer } from "../session/answers.ts";
-import type { Homeserver, Presence } from "../session/homeserver.ts";
+import type { Presence, Questions } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Network } from "../session/network.ts";
 import { askForNews } from "./asking.ts";
@@ -25,7 +25,7 @@ const FIRST_FILTER = syncFilter(5);
 const FILTER = syncFilter(50);
 
 interface SyncLoopOptions {
-  readonly homeserver: Homeserver;
+  readonly homeserver: Questions;
   /** Where the next answer goes on; none before the first one. */
   readonly position: () => string | undefined;
   /**

@@ -1,7 +1,8 @@
 import { pause } from "../pause.ts";
-import { openErrands } from "../rooms/errands.ts";
 import type { Outbox } from "../sending/outbox.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import type { Changing } from "./changing.ts";
 
 /** How long the homeserver may yet be taking what it was sent last. */
 const LATE_LIMIT_MS = 30_000;
@@ -18,10 +19,10 @@ interface Cancelled {
 export function cancelling(
   context: SessionContext,
   outbox: Outbox,
-  remove: (roomId: string, eventId: string) => Promise<void>,
+  changing: Pick<Changing, "delete">,
 ): (message: Cancelled) => void {
   const { rooms, events, changes } = context;
-  const errands = openErrands(context, "cancelled", async (message: Cancelled, errand) => {
+  const work = async (message: Cancelled, errand: Errand): Promise<void> => {
     errand.begin();
     const { roomId, transactionId } = message;
     const known = (): string | undefined => events.sentAs(rooms.numberOf(roomId) ?? 0, transactionId);
@@ -35,8 +36,9 @@ export function cancelling(
       return known();
     };
     const eventId = known() ?? (await outbox.arrivedAs(message)) ?? (await told());
-    if (eventId !== undefined) await remove(roomId, eventId);
-  });
+    if (eventId !== undefined) await changing.delete({ roomId, eventId });
+  };
+  const errands = openErrands(context, "cancelled", { work });
   return (message) => {
     if (outbox.cancel(message.transactionId)) errands.run(message).catch(() => undefined);
   };

@@ -1,37 +1,148 @@
-import type { Content, MatrixEvent } from "../matrix-event.ts";
-import { openErrands } from "../rooms/errands.ts";
+import { bareEmoji } from "../../shared/core-port/emoji.ts";
+import type { ItemId } from "../../shared/core-port/identifiers.ts";
+import { isRedacted } from "../events/event-kinds.ts";
+import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
+import type { ItemIds } from "../sending/item-ids.ts";
+import type { Outbox } from "../sending/outbox.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import { type Errand, openErrands } from "../session/errands.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { SEALED_FOR } from "../storage/own-tables.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
+import type { Doing, UnderWay } from "./under-way.ts";
 
-/**
- * Sends what changes an event that is there, such as an edit or a vote. Where the homeserver asks to wait, and the app ends
- * meanwhile, it goes out then.
- */
-export type SendChange = (roomId: string, about: string, type: string, content: Content) => Promise<void>;
+/** A reaction can wait for as long for the message that it is for. */
+const DAY_MS = 24 * 3_600_000;
 
-interface Change {
+interface Place {
   readonly roomId: string;
-  /** The event that it changes. */
-  readonly about: string;
+  readonly eventId: string;
+}
+
+/** An event that changes another one: an edit, a vote, or the end of a poll. */
+interface Change extends Place {
   readonly type: string;
-  /** The later one counts. */
-  readonly place: number;
-  readonly sealed: string;
+  readonly content: Content;
+  /** How the message looks with it. */
+  readonly shown: Doing;
+}
+
+interface Reaction {
+  readonly roomId: string;
+  /** The message, which may be on its way itself. */
+  readonly itemId: ItemId;
+  readonly key: string;
+  readonly isAdded: boolean;
+}
+
+/** What the reader does to messages that are there. All of it shows at once. */
+export interface Changing {
+  readonly send: (change: Change) => Promise<void>;
+  readonly react: (reaction: Reaction) => Promise<void>;
+  /** Deletes an event for everybody, before anything that the reader has yet to say. */
+  readonly delete: (place: Place) => Promise<void>;
+}
+
+export function openChanging(
+  context: SessionContext,
+  underWay: UnderWay,
+  ids: ItemIds,
+  outbox: Pick<Outbox, "settled">,
+): Changing {
+  const { turns, events, rooms, userId } = context;
+
+  /** The reader's last change of that kind. */
+  const lastChange = ({ eventId, type, content }: Change): string | undefined =>
+    events
+      .related(eventId, relationOf(content))
+      .findLast((stored) => stored.event.type === type && stored.event.sender === userId && !isRedacted(stored))?.event
+      .event_id;
+  const changes = openErrands<Change>(context, "changes", {
+    about: ({ eventId, type, content }) => `${relationOf(content)} ${type} ${eventId}`,
+    stands: lastChange,
+    show: ({ eventId, shown }) => underWay.show(eventId, shown),
+    // A vote goes before the end of its poll.
+    work: (change, errand) => turns.run(change.eventId, () => sendLoose(errand, change)),
+  });
+
+  const reactions = openErrands<Reaction>(context, "reactions", {
+    about: ({ itemId, key }) => `reaction ${itemId} ${bareEmoji(key)}`,
+    // One that was taken off says no more what it was.
+    stands: ({ itemId, key }) =>
+      events
+        .related(ids.eventOf(itemId) ?? "", "m.annotation")
+        .filter((one) => one.event.sender === userId && (isRedacted(one) || isSameKey(keyOf(one.event), key)))
+        .map(({ event }) => event.event_id),
+    show: ({ itemId, key, isAdded }) => underWay.show(itemId, { kind: "Reaction", key, isAdded }),
+    async work({ roomId, itemId, key, isAdded }, errand) {
+      const transactionId = ids.transactionOf(itemId);
+      if (transactionId !== undefined) await outbox.settled(transactionId, DAY_MS, errand.end);
+      const room = rooms.numberOf(roomId) ?? 0;
+      const eventId = ids.eventOf(itemId) ?? (transactionId && events.sentAs(room, transactionId));
+      // It was cancelled.
+      if (!eventId) return;
+      const own = ownReactions(context, eventId, key);
+      if (!isAdded) for (const { event } of own) await redact(errand, { roomId, eventId: event.event_id });
+      else if (own.length === 0) await addReaction(errand, { roomId, eventId }, key);
+    },
+  });
+
+  const deletions = openErrands<Place>(context, "deletions-of-events", {
+    show: ({ eventId }) => underWay.show(eventId, { kind: "Deletion" }),
+    isUrgent: true,
+    work: (place, errand) => redact(errand, place),
+  });
+
+  return {
+    send: changes.run,
+    react: reactions.run,
+    delete(place) {
+      // What it said last is not to come after its deletion.
+      void changes.drop(({ eventId }) => eventId === place.eventId, "Outdated");
+      return deletions.run(place);
+    },
+  };
+}
+
+export function reactionsTo({ events }: Pick<SessionContext, "events">, eventId: string, key: string): StoredEvent[] {
+  return events
+    .related(eventId, "m.annotation")
+    .filter((reaction) => isSameKey(keyOf(reaction.event), key) && !isRedacted(reaction));
+}
+
+const ownReactions = (context: SessionContext, eventId: string | undefined, key: string): readonly StoredEvent[] =>
+  eventId === undefined
+    ? []
+    : reactionsTo(context, eventId, key).filter(({ event }) => event.sender === context.userId);
+
+export function keyOf(event: MatrixEvent): string | undefined {
+  return text(record(event.content["m.relates_to"])?.key);
+}
+
+export const isSameKey = (one: string | undefined, other: string): boolean =>
+  one !== undefined && bareEmoji(one) === bareEmoji(other);
+
+const relationOf = (content: Content): string | undefined => text(record(content["m.relates_to"])?.rel_type);
+
+async function addReaction(errand: Errand, { roomId, eventId }: Place, key: string): Promise<void> {
+  const content = { "m.relates_to": { rel_type: "m.annotation", event_id: eventId, key } };
+  try {
+    await sendLoose(errand, { roomId, type: "m.reaction", content });
+  } catch (error) {
+    // Another device of the reader's was faster.
+    if (!(error instanceof HomeserverError && error.code === "M_DUPLICATE_ANNOTATION")) throw error;
+  }
 }
 
 /** Sends an event that is no message of its own, and takes it in at once. */
-export async function sendLoose(
-  context: SessionContext,
-  homeserver: Pick<Homeserver, "send">,
-  transactionId: string,
-  { roomId, type, content }: { readonly roomId: string; readonly type: string; readonly content: Content },
+async function sendLoose(
+  { context, homeserver, id }: Errand,
+  { roomId, type, content }: Pick<Change, "roomId" | "type" | "content">,
 ): Promise<void> {
   const { encryption, events, rooms, userId } = context;
   const sent = await encryption.encrypt(roomId, type, content);
-  const { event_id } = await homeserver.send(roomId, sent.type, transactionId, sent.content);
+  const { event_id } = await homeserver.send(roomId, sent.type, id, sent.content);
   takeOwnStep(context, () => {
     const room = rooms.ensure(roomId);
     const event: MatrixEvent = { event_id, ...sent, sender: userId, origin_server_ts: Date.now() };
@@ -40,24 +151,20 @@ export async function sendLoose(
   });
 }
 
-export function openChanging(context: SessionContext): SendChange {
-  const { turns, vault } = context;
-  /** How far the homeserver has what was changed. */
-  const taken = new Map<string, number>();
-  const errands = openErrands(context, "changes", ({ roomId, about, type, place, sealed }: Change, errand) =>
-    turns.run(about, async () => {
-      const changed = `${about} ${type}`;
-      // Whoever was told of a failure decides, and no earlier change may come after a later one.
-      if (errand.isLeft || (taken.get(changed) ?? 0) > place) return;
-      const content = vault.openJson<Content>(SEALED_FOR.change, Buffer.from(sealed, "base64"));
-      await sendLoose(context, errand.homeserver, errand.id, { roomId, type, content });
-      taken.set(changed, place);
-    }),
-  );
-  let last = 0;
-  return (roomId, about, type, content) => {
-    last = Math.max(last + 1, Date.now());
-    const sealed = Buffer.from(vault.sealJson(SEALED_FOR.change, content)).toString("base64");
-    return errands.run({ roomId, about, type, place: last, sealed });
-  };
+async function redact({ context, homeserver, id }: Errand, { roomId, eventId }: Place): Promise<void> {
+  const { rooms, events, userId } = context;
+  const { event_id } = await homeserver.redact(roomId, eventId, `${id} ${eventId}`);
+  takeOwnStep(context, () => {
+    const room = rooms.ensure(roomId);
+    const type = "m.room.redaction";
+    events.redact(room, {
+      event_id,
+      type,
+      sender: userId,
+      origin_server_ts: Date.now(),
+      content: {},
+      redacts: eventId,
+    });
+    return changesOf(roomChange({ room, roomId, changedEvents: [eventId] }));
+  });
 }

@@ -6,7 +6,7 @@ import { type MatrixEvent, relationOf, text } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import type { HistoryPage, RelationsPage } from "../session/answers.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import type { Questions } from "../session/homeserver.ts";
 import { HomeserverError, whereNotOffered, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { IncomingEvent, Segment } from "../storage/event-store.ts";
@@ -254,7 +254,7 @@ export class EventSource {
     filter: object,
     from: string | undefined,
     limit: number,
-    homeserver: Homeserver["background"] = this.#context.homeserver,
+    homeserver: Questions["background"] = this.#context.homeserver,
   ): Promise<MatchingPage> {
     const { rooms, database } = this.#context;
     const page = await homeserver.messages(roomId, {

@@ -1,6 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { newAccount } from "../../testing/homeserver.ts";
 import { openMessages } from "../../testing/open-messages.ts";
+import { writing } from "../session/session-context.ts";
 
 test("what somebody wrote while they were ignored stands in its place once they are heard again", async () => {
   const [kim, ada, ben] = await Promise.all(
@@ -16,7 +17,7 @@ test("what somebody wrote while they were ignored stands in its place once they 
   await reader.sync();
   const chat = await reader.follow(room);
   const ignore = (...people: string[]) =>
-    reader.context.homeserver.setAccountData("m.ignored_user_list", {
+    writing(reader.context, false).homeserver.setAccountData("m.ignored_user_list", {
       ignored_users: Object.fromEntries(people.map((person) => [person, {}])),
     });
 

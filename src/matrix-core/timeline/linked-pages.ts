@@ -1,6 +1,6 @@
 import { Logger } from "../../shared/log.ts";
 import { type Content, record } from "../matrix-event.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import type { Questions } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 
 const log = new Logger("matrix-core/timeline/linked-pages");
@@ -10,10 +10,10 @@ const MOST_PAGES = 300;
 
 /** What the homeserver knows of the pages that messages link to. */
 export class LinkedPages {
-  readonly #homeserver: Pick<Homeserver, "linkPreview">;
+  readonly #homeserver: Pick<Questions, "linkPreview">;
   readonly #pages = new Map<string, Promise<Content | undefined>>();
 
-  constructor(homeserver: Pick<Homeserver, "linkPreview">) {
+  constructor(homeserver: Pick<Questions, "linkPreview">) {
     this.#homeserver = homeserver;
   }
 

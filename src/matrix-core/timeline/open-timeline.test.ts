@@ -240,7 +240,7 @@ test("a thread that nobody has answered in sends no receipt: the homeserver woul
   room.take({ event: reply });
   await thread.reach((rows) => rows.at(-1)?.body === "reply");
   thread.seen();
-  expect(receipt).toHaveBeenCalledWith(room.roomId, reply.event_id, root.event_id);
+  await vi.waitFor(() => expect(receipt.mock.calls).toEqual([[room.roomId, reply.event_id, root.event_id]]));
 });
 
 test("a line parts what came while the reader was away from what they had seen, and from what they read elsewhere", async () => {

@@ -6,10 +6,11 @@ import { SEEN_PINS } from "../events/own-data.ts";
 import type { Follower } from "../interface.ts";
 import { texts } from "../matrix-event.ts";
 import type { RoomChange } from "../session/changes.ts";
+import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, takeOwnAccountData } from "../sync/own-step.ts";
 import { openPinnedList } from "./pinned-list.ts";
-import type { DoingOf, UnderWay } from "./under-way.ts";
+import type { UnderWay } from "./under-way.ts";
 
 const log = new Logger("matrix-core/timeline/pins");
 
@@ -17,7 +18,18 @@ const PINNED = "m.room.pinned_events";
 /** So many are remembered: once some of them are unpinned, those behind them are no news. */
 const SEEN_KEPT = 50;
 
-const withChange = (ids: readonly string[], { eventId, isPinned }: DoingOf<"Pin">): readonly string[] => [
+interface Pin {
+  readonly roomId: string;
+  readonly eventId: string;
+  /** Whether it is to be pinned then. */
+  readonly isPinned: boolean;
+}
+interface Seen {
+  readonly roomId: string;
+  readonly pinned: readonly string[];
+}
+
+const withChange = (ids: readonly string[], { eventId, isPinned }: Omit<Pin, "roomId">): readonly string[] => [
   ...ids.filter((id) => id !== eventId),
   ...(isPinned ? [eventId] : []),
 ];
@@ -30,13 +42,14 @@ interface PinnedRows {
 
 /** Rooms' pinned messages. */
 export function pinOperations(context: SessionContext, underWay: UnderWay, rows: PinnedRows) {
-  const { homeserver, database, rooms, events, changes } = context;
+  const { database, rooms, events, changes } = context;
 
-  const pinned = (roomId: string): readonly string[] => {
+  const told = (roomId: string): readonly string[] => {
     const room = rooms.numberOf(roomId);
-    const told = room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned);
-    return underWay.of(roomId, "Pin").reduce(withChange, told).toReversed();
+    return room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned);
   };
+  const pinned = (roomId: string): readonly string[] =>
+    underWay.of(roomId, "Pin").reduce(withChange, told(roomId)).toReversed();
   /** Without those that the reader doesn't see because they ignore who wrote them. */
   const shown = (roomId: string): readonly string[] => {
     const ids = pinned(roomId);
@@ -78,33 +91,44 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
       },
     };
   };
+  const seeing = openErrands<Seen>(context, "seen-pins", {
+    isQuiet: true,
+    about: ({ roomId }) => `seen pins ${roomId}`,
+    // Another device may have seen newer ones since.
+    stands: ({ roomId }) => seen(roomId),
+    async work({ roomId, pinned }, { homeserver }) {
+      await homeserver.setRoomAccountData(roomId, SEEN_PINS, { pinned });
+    },
+  });
   /** Holds here at once. The homeserver tells the reader's other devices. */
   const see = (roomId: string): void => {
     const newest = pinned(roomId).slice(0, SEEN_KEPT);
     const before = seen(roomId);
     if (newest.length === before.length && newest.every((id, index) => id === before[index])) return;
-    const content = { pinned: newest };
-    takeOwnAccountData(context, SEEN_PINS, content, roomId);
-    homeserver.setRoomAccountData(roomId, SEEN_PINS, content).catch((error: unknown) => {
+    takeOwnAccountData(context, SEEN_PINS, { pinned: newest }, roomId);
+    seeing.run({ roomId, pinned: newest }).catch((error: unknown) => {
       log.debug("the reader's other devices don't hear which pins were seen", { roomId, error });
     });
   };
-  const write = (roomId: string, eventId: string, isPinned: boolean): Promise<void> => {
-    const change = { kind: "Pin", eventId, isPinned } as const;
-    return underWay.show(roomId, change, async () => {
-      await changeState(context, roomId, PINNED, "", (before) => ({
-        pinned: withChange(texts(before.pinned), change),
+  const pinning = openErrands<Pin>(context, "pins", {
+    about: ({ eventId }) => `pin ${eventId}`,
+    stands: ({ roomId, eventId }) => told(roomId).includes(eventId),
+    partOf: ({ roomId }) => ({ roomId, type: PINNED, isState: true }),
+    show: ({ roomId, ...pin }) => underWay.show(roomId, { kind: "Pin", ...pin }),
+    async work({ roomId, ...pin }, errand) {
+      await changeState(errand.context, roomId, PINNED, "", (before) => ({
+        pinned: withChange(texts(before.pinned), pin),
       }));
       // What the reader pins themselves is no news to them, but what others pinned before stays news.
-      if (isPinned && !pinsIn(roomId).unseen) see(roomId);
-    });
-  };
+      if (pin.isPinned && !pinsIn(roomId).unseen) see(roomId);
+    },
+  });
   const isAboutPins = (change: RoomChange | undefined): boolean =>
     !change || change.state.some(({ type }) => type === PINNED) || change.accountData.includes(SEEN_PINS);
 
   return {
-    pinMessage: (roomId: string, eventId: string): Promise<void> => write(roomId, eventId, true),
-    unpinMessage: (roomId: string, eventId: string): Promise<void> => write(roomId, eventId, false),
+    pinMessage: (roomId: string, eventId: string): Promise<void> => pinning.run({ roomId, eventId, isPinned: true }),
+    unpinMessage: (roomId: string, eventId: string): Promise<void> => pinning.run({ roomId, eventId, isPinned: false }),
 
     seePins: async (roomId: string): Promise<void> => see(roomId),
 

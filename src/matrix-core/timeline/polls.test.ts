@@ -274,7 +274,9 @@ test("a vote does not overtake the one before it on a slow way", async () => {
     return { event_id: `$vote-${arrived.length}` };
   };
   Object.assign(room.context.homeserver, { send });
-  await Promise.all(["a", "b"].map((answer) => timeline.voteInPoll(poll?.itemId ?? "", [answer])));
+  const first = timeline.voteInPoll(poll?.itemId ?? "", ["a"]);
+  await vi.waitFor(() => expect(waits).toHaveLength(1));
+  await Promise.all([first, timeline.voteInPoll(poll?.itemId ?? "", ["b"])]);
   expect(arrived).toEqual([["a"], ["b"]]);
 });
 

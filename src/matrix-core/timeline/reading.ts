@@ -6,12 +6,12 @@ import { ignoredPeople } from "../events/ignored.ts";
 import type { Follower } from "../interface.ts";
 import { text } from "../matrix-event.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
+import { openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import type { EventSource } from "./event-source.ts";
-import { lateTelling, type TellOfReading } from "./late-telling.ts";
 
 const log = new Logger("matrix-core/timeline/reading");
 
@@ -192,12 +192,34 @@ function takeReceipt(context: SessionContext, roomId: string, eventId: string, t
   });
 }
 
+/** How far the reader has read: a thread, or the room without its threads, is named by `part`. */
+interface Read {
+  readonly roomId: string;
+  readonly eventId: string;
+  readonly part: typeof WITH_THREADS | typeof MARKER | string;
+}
+/** A room with all of its threads. */
+const WITH_THREADS = "all";
+/** The room's marker alone, which moves as its reader leaves it. */
+const MARKER = "marker";
+
 /** What the reader reads: what stands in an open timeline, or a whole room by a word. */
 export function startReading(context: SessionContext) {
-  const tell = lateTelling(context);
+  const { rooms } = context;
+  const told = openErrands<Read>(context, "reading", {
+    isQuiet: true,
+    about: ({ roomId, part }) => `read ${part} ${roomId}`,
+    // Another device may have moved the marker on.
+    stands: ({ roomId, part }) => (part === MARKER ? fullyRead(context, rooms.ensure(roomId)) : undefined),
+    async work({ roomId, eventId, part }, { homeserver }) {
+      if (part === WITH_THREADS) await homeserver.readMarkers(roomId, { [FULLY_READ]: eventId, "m.read": eventId });
+      else if (part === MARKER) await homeserver.readMarkers(roomId, { [FULLY_READ]: eventId });
+      else await homeserver.receipt(roomId, eventId, part);
+    },
+  });
   return {
     trackerOf: (roomId: string, threadRootId: string | undefined): ReadTracker =>
-      new ReadTracker(context, tell, roomId, threadRootId),
+      new ReadTracker(context, told.run, roomId, threadRootId),
 
     /** Marks a room read up to its newest event, here at once and then on every device; gives whether there is one. */
     async markRead(roomId: string): Promise<boolean> {
@@ -205,8 +227,7 @@ export function startReading(context: SessionContext) {
       if (newest === undefined) return false;
       takeReceipt(context, roomId, newest, "");
       takeOwnAccountData(context, FULLY_READ, { event_id: newest }, roomId);
-      const markers = { [FULLY_READ]: newest, "m.read": newest };
-      await tell(roomId, () => context.homeserver.readMarkers(roomId, markers), { roomId, eventId: newest });
+      await told.run({ roomId, eventId: newest, part: WITH_THREADS });
       return true;
     },
   };
@@ -217,14 +238,19 @@ export type Reading = ReturnType<typeof startReading>;
 /** Sends the reader's read receipts for one open timeline, and the room's read marker when they leave it. */
 class ReadTracker {
   readonly #context: SessionContext;
-  readonly #tell: TellOfReading;
+  readonly #tell: (read: Read) => Promise<void>;
   readonly #roomId: string;
   readonly #threadRootId: string | undefined;
   #seen: string | undefined;
   #sent: string | undefined;
   #timer: NodeJS.Timeout | undefined;
 
-  constructor(context: SessionContext, tell: TellOfReading, roomId: string, threadRootId: string | undefined) {
+  constructor(
+    context: SessionContext,
+    tell: (read: Read) => Promise<void>,
+    roomId: string,
+    threadRootId: string | undefined,
+  ) {
     this.#context = context;
     this.#tell = tell;
     this.#roomId = roomId;
@@ -252,21 +278,15 @@ class ReadTracker {
   /** Moves the room's read marker and sends what was held back; gives whether the marker moved. */
   async leave(): Promise<boolean> {
     clearTimeout(this.#timer);
-    const seen = this.#seen;
-    if (seen === undefined) return false;
-    const { homeserver, rooms } = this.#context;
-    const room = this.#threadRootId === undefined ? rooms.numberOf(this.#roomId) : undefined;
-    const before = room === undefined ? seen : fullyRead(this.#context, room);
+    const eventId = this.#seen;
+    if (eventId === undefined) return false;
+    const [context, roomId] = [this.#context, this.#roomId];
+    const room = this.#threadRootId === undefined ? context.rooms.numberOf(roomId) : undefined;
+    const isMoved = room !== undefined && fullyRead(context, room) !== eventId;
     // Whoever is back before the homeserver has heard of it finds no line above what they have read.
-    if (before !== seen) takeOwnAccountData(this.#context, FULLY_READ, { event_id: seen }, this.#roomId);
-    await this.#send();
-    if (room === undefined || before === seen) return false;
-    await this.#tell(`${this.#roomId} marker`, async () => {
-      // When the homeserver hears it late, the reader may have moved the marker on.
-      const now = fullyRead(this.#context, room);
-      if (now === before || now === seen) await homeserver.readMarkers(this.#roomId, { [FULLY_READ]: seen });
-    });
-    return true;
+    if (isMoved) takeOwnAccountData(context, FULLY_READ, { event_id: eventId }, roomId);
+    await Promise.all([this.#send(), isMoved && this.#tell({ roomId, eventId, part: MARKER })]);
+    return isMoved;
   }
 
   #sendLogged(): void {
@@ -279,12 +299,6 @@ class ReadTracker {
     const seen = this.#seen;
     if (seen === undefined || seen === this.#sent) return;
     this.#sent = seen;
-    const thread = this.#threadRootId ?? "main";
-    const read = { roomId: this.#roomId, eventId: seen, thread };
-    await this.#tell(
-      `${this.#roomId} ${thread}`,
-      () => this.#context.homeserver.receipt(this.#roomId, seen, thread),
-      read,
-    );
+    await this.#tell({ roomId: this.#roomId, eventId: seen, part: this.#threadRootId ?? "main" });
   }
 }

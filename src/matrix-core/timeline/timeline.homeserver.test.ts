@@ -2,6 +2,8 @@ import { afterEach, expect, inject, test } from "vitest";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { followRows, openMessages } from "../../testing/open-messages.ts";
+import { answer } from "../../testing/plain-session.ts";
+import { writing } from "../session/session-context.ts";
 
 const closers: (() => Promise<void>)[] = [];
 afterEach(async () => {
@@ -203,9 +205,9 @@ test("a message can be liked, answered, edited and deleted before the homeserver
   await chat.reach((rows) => rows.at(-1)?.body === "the last that comes");
 
   const way = Promise.withResolvers<void>();
-  const { sendNow } = context.homeserver;
+  const { sendNow } = writing(context, false).homeserver;
   const heldUp: typeof sendNow = (...event) => way.promise.then(() => sendNow(...event));
-  Object.assign(context.homeserver, { sendNow: heldUp });
+  answer(context, { sendNow: heldUp });
   const box = chat.timeline.composer();
   await box.send("sent");
   await chat.reach((rows) => rows.at(-1)?.body === "sent");

@@ -6,7 +6,7 @@ import type { StoredEvent } from "../storage/event-store.ts";
  * Something that the reader does to a message, or to a room's pins, and the homeserver has not taken yet. Reactions go by the
  * id of the message's row, as there may be no event yet.
  */
-type Doing =
+export type Doing =
   | { readonly kind: "Edit"; readonly content: Content }
   /** Whether the reader's reaction is to be there then. */
   | { readonly kind: "Reaction"; readonly key: string; readonly isAdded: boolean }
@@ -32,19 +32,14 @@ export class UnderWay {
     return this.#doings.get(id)?.filter(isOfKind) ?? [];
   }
 
-  /** Shows something while `work` has the homeserver take it. */
-  async show<Result>(id: string, doing: Doing, work: () => Promise<Result>): Promise<Result> {
+  /** Shows something until the function is called that this gives, which hears whether the homeserver has taken it. */
+  show(id: string, doing: Doing): (isDone: boolean) => void {
     this.#change(id, (doings) => [...doings, doing]);
-    const end = (): void => this.#change(id, (doings) => doings.filter((other) => other !== doing));
-    try {
-      const result = await work();
+    return (isDone) => {
       // A message that was just sent may be brought by the sync only after its deletion, which nobody takes back.
-      if (doing.kind !== "Deletion") end();
-      return result;
-    } catch (error) {
-      end();
-      throw error;
-    }
+      if (isDone && doing.kind === "Deletion") return;
+      this.#change(id, (doings) => doings.filter((other) => other !== doing));
+    };
   }
 
   /** Hears of every message and room to which something is being done, or no longer. */
