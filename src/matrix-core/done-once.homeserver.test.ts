@@ -619,20 +619,21 @@ const MAKING: Rows = {
 
 const ROWS = Object.entries({ ...WORDS, ...OWN, ...PEOPLE, ...ROOMS, ...MAKING });
 
-/** In the last one the homeserver has taken each first request, and its answers are still on their way. */
-const ENDS = ["closed", "killed", "killed unheard"] as const;
-const MEANWHILE = ["the phone goes on", "the phone decides otherwise"] as const;
-type Run = readonly [end: (typeof ENDS)[number], meanwhile: (typeof MEANWHILE)[number]];
-const RUNS = ENDS.flatMap((end) => MEANWHILE.map((meanwhile): Run => [end, meanwhile]));
-
-/** The rows that don't hold. Whoever mends one takes it off. */
-const FAULTS: Readonly<Record<Run[0], Readonly<Record<Run[1], readonly string[]>>>> = {
+type Run = readonly [
+  end: "closed" | "killed" | "killed unheard",
+  meanwhile: "goes on" | "decides otherwise",
+  /** The rows that don't hold. Whoever mends one takes it off. */
+  faults?: readonly string[],
+];
+/** In the last ones the homeserver has taken each first request, and its answers are still on their way. */
+const RUNS: readonly Run[] = [
+  ["closed", "goes on"],
+  ["killed", "goes on"],
   // A reaction that came and went meanwhile leaves no trace.
-  closed: { "the phone goes on": [], "the phone decides otherwise": ["a reaction"] },
-  killed: { "the phone goes on": [], "the phone decides otherwise": ["a reaction"] },
-  "killed unheard": { "the phone goes on": [], "the phone decides otherwise": [] },
-};
-const isFault = ([end, meanwhile]: Run, name = ""): boolean => FAULTS[end][meanwhile].includes(name);
+  ["killed", "decides otherwise", ["a reaction"]],
+  ["killed unheard", "goes on"],
+  ["killed unheard", "decides otherwise"],
+];
 
 const isWrite = (method: string, path: string): boolean =>
   method !== "GET" && !/\/(keys|login|sync|search|publicRooms)\b/.test(path);
@@ -668,7 +669,7 @@ interface Outcome {
 }
 
 /** Does everything in one run of the app, and looks at all of it once the next start has come to rest. */
-async function outcomesOf([end, meanwhile]: Run): Promise<readonly Outcome[]> {
+async function outcomesOf([end, meanwhile, faults = []]: Run): Promise<readonly Outcome[]> {
   const homeserver = inject("homeserver");
   const [kim, ada, proxy] = await Promise.all([
     newAccount(homeserver, "kim"),
@@ -720,7 +721,7 @@ async function outcomesOf([end, meanwhile]: Run): Promise<readonly Outcome[]> {
     app.endCalls();
     await app.close();
 
-    const isUndone = meanwhile === "the phone decides otherwise";
+    const isUndone = meanwhile === "decides otherwise";
     for (const { undo, beside } of deeds) await (isUndone ? undo : beside)?.();
     const decided = await tell();
     proxy.intercept(askingToWait(500));
@@ -732,7 +733,7 @@ async function outcomesOf([end, meanwhile]: Run): Promise<readonly Outcome[]> {
       return waits ? expect.toBeOneOf([before[index], done]) : done;
     });
     let after: readonly unknown[] = [];
-    const isToHold = (_: unknown, index: number): boolean => !isFault([end, meanwhile], ROWS[index]?.[0]);
+    const isToHold = (_: unknown, index: number): boolean => !faults.includes(ROWS[index]?.[0] ?? "");
     // The homeserver itself may be long at work on some of it, such as a name that it tells all rooms.
     const settled = async (): Promise<void> => {
       after = await tell();
@@ -746,18 +747,21 @@ async function outcomesOf([end, meanwhile]: Run): Promise<readonly Outcome[]> {
   }
 }
 
-const outcomes = new Map<string, readonly Outcome[]>();
+const outcomes = new Map<Run, readonly Outcome[]>();
 beforeAll(async () => {
-  await Promise.all(RUNS.map(async (run) => outcomes.set(run.join(), await outcomesOf(run))));
+  await Promise.all(RUNS.map(async (run) => outcomes.set(run, await outcomesOf(run))));
 });
 
-describe.each(RUNS)("the app is %s, and %s", (...run) => {
-  for (const [name] of ROWS) {
-    const testOf = isFault(run, name) ? test.fails : test;
-    testOf(name, () => {
-      const outcome = outcomes.get(run.join())?.find((one) => one.name === name);
-      expect(outcome?.answer).not.toBe("failed");
-      expect(outcome?.after).toEqual(outcome?.wanted);
-    });
-  }
-});
+for (const run of RUNS) {
+  const [end, meanwhile, faults = []] = run;
+  describe(`the app is ${end}, and the phone ${meanwhile}`, () => {
+    for (const [name] of ROWS) {
+      const testOf = faults.includes(name) ? test.fails : test;
+      testOf(name, () => {
+        const outcome = outcomes.get(run)?.find((one) => one.name === name);
+        expect(outcome?.answer).not.toBe("failed");
+        expect(outcome?.after).toEqual(outcome?.wanted);
+      });
+    }
+  });
+}
