@@ -112,7 +112,8 @@ it("leads two people down the main road by the keys alone, and never loses the f
   await tove.enter(tove.button("Create Message"));
   await tove.type("aksel mo");
   await tove.page.getByRole("checkbox", { name: "Aksel Moe" }).waitFor();
-  await tove.press("Enter", "Enter");
+  await tove.press("Enter");
+  await tove.enter(tove.page.getByRole("dialog").getByRole("button", { name: "Create Message" }));
   await tove.isAt(tove.box("Message @Aksel Moe"));
   await tove.say("Nobody else can read this.");
   await aksel.enter(aksel.button("Accept"));
