@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
@@ -6,6 +5,7 @@ import { pause } from "../pause.ts";
 import type { Vault } from "../secrets/vault.ts";
 import type { Database } from "../storage/database.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
+import type { Piece } from "../storage/room-store.ts";
 import { newTransactionId, writtenAt } from "../transaction-id.ts";
 import { HomeserverError } from "./homeserver-error.ts";
 import { type SessionContext, type WritingContext, writing } from "./session-context.ts";
@@ -64,7 +64,7 @@ interface Manner<Ask, Result> {
    * What that is a part of: of the account's data, of a room's, or of a room's state. Whoever has changed it and changed it
    * back has decided, too, which the part alone doesn't show.
    */
-  readonly partOf?: (ask: Ask) => Whole;
+  readonly partOf?: (ask: Ask) => Piece;
   /** Has that told where the sync may leave it out, as it does with members. */
   readonly learn?: (ask: Ask) => Promise<void>;
   /** Shows it as done. Gives what ends that, once the homeserver has taken it or refuses it. */
@@ -77,12 +77,6 @@ interface Manner<Ask, Result> {
   readonly isUrgent?: boolean;
   /** It runs once more after its asker was told of a failure, `isLeft`, to look whether it came about all the same. */
   readonly looksBack?: boolean;
-}
-
-interface Whole {
-  readonly type: string;
-  readonly roomId?: string;
-  readonly isState?: boolean;
 }
 
 interface Running<Ask, Result> extends Noted<Ask> {
@@ -108,14 +102,10 @@ export interface Errands<Ask, Result> {
 /** How something stands that an errand changes. */
 interface Standing {
   readonly part: unknown;
+  /** What the whole says that it is a part of. */
+  readonly whole?: string | undefined;
   /** Whether the homeserver was asked for it: what is not there now was not known otherwise. */
   readonly isLearned?: boolean;
-  /** Stands for the whole content that it is a part of. */
-  readonly whole?: string;
-  /** Of a room's state. */
-  readonly eventId?: string | undefined;
-  /** Of account data, which has no such ids. */
-  readonly isWrittenAnew?: boolean;
 }
 
 const NOT_YET = Promise.resolve<never>(undefined as never);
@@ -138,21 +128,16 @@ export function openErrands<Ask extends object, Result = void>(
   const running = new Map<string, Running<Ask, Result>>();
   const keyOf = (ask: Ask): string => manner.about?.(ask) ?? JSON.stringify(ask);
 
-  const wholeOf = ({ type, roomId, isState }: Whole): Omit<Standing, "part"> => {
-    const room = roomId === undefined ? 0 : rooms.ensure(roomId);
-    const state = isState ? rooms.state(room, type) : undefined;
-    const content = isState ? state?.content : rooms.toldAccountData(room, type);
-    // What was emptied says the same as what was never written.
-    const said = Object.entries(content ?? {}).filter(([, value]) => !isDeepStrictEqual(value, {}));
-    const digest = createHash("sha256").update(JSON.stringify(said));
-    const whole = digest.digest("base64");
-    return isState ? { whole, eventId: state?.event_id } : { whole, isWrittenAnew: rooms.isWrittenAnew(room, type) };
+  const standing = (ask: Ask, before?: unknown): Standing | undefined => {
+    const whole = manner.partOf && Object.entries(rooms.told(manner.partOf(ask)));
+    return (
+      manner.stands && {
+        part: manner.stands(ask, before) ?? null,
+        // What was emptied says the same as what was never written.
+        whole: whole && JSON.stringify(whole.filter(([, value]) => !isDeepStrictEqual(value, {}))),
+      }
+    );
   };
-  const standing = (ask: Ask, before?: unknown): Standing | undefined =>
-    manner.stands && {
-      part: manner.stands(ask, before) ?? null,
-      ...(manner.partOf && wholeOf(manner.partOf(ask))),
-    };
 
   const note = ({ id, ask, isBegun, isLeft, failures, stood }: Noted<Ask>): void => {
     try {
@@ -186,7 +171,7 @@ export function openErrands<Ask extends object, Result = void>(
         isBrokenOff,
         isAgain,
         begin() {
-          if (errand.isBegun) return;
+          if (errand.isBegun || ending.signal.aborted) return;
           errand.isBegun = true;
           note(errand);
         },
@@ -206,12 +191,12 @@ export function openErrands<Ask extends object, Result = void>(
     const isAsItWas = async (): Promise<boolean> => {
       await manner.learn?.(ask);
       isToLook = false;
-      const { part, whole, eventId, isLearned } = noted.stood ?? {};
+      const { part, whole, isLearned } = noted.stood ?? {};
       // Nothing was known of it.
       if (part === null && manner.learn && !isLearned) return true;
       const now = standing(ask, part);
-      const isWrittenAnew = now?.eventId === undefined ? now?.isWrittenAnew : now.eventId !== eventId;
-      return isDeepStrictEqual(now?.part, part) && !(isWrittenAnew && now?.whole === whole);
+      const isChangedBack = manner.partOf && now?.whole === whole && rooms.isWrittenAnew(manner.partOf(ask));
+      return isDeepStrictEqual(now?.part, part) && !isChangedBack;
     };
     const insist = async (): Promise<Result> => {
       for (;;) {
@@ -311,7 +296,7 @@ export function openErrands<Ask extends object, Result = void>(
 }
 
 /** Where errands are noted among an account's own values, each under its name and its id. */
-export const PLACE = "errands/";
+const PLACE = "errands/";
 
 function newId(): string {
   lastTime = Math.max(lastTime + 1, Date.now());

@@ -105,58 +105,33 @@ function escaped(id: string): string {
  * the reader's go first, and wait for as long as it takes.
  */
 export function homeserverOver(transport: Transport, userId: string, allowance = new Allowance()): Homeserver {
-  const lane = (isBackground: boolean, end?: AbortSignal): Homeserver => ({
-    ...requestsOver(transport, userId, allowance, isBackground, end),
-    until: (earlier) => lane(isBackground, end ? AbortSignal.any([end, earlier]) : earlier),
-    get background() {
-      return background;
-    },
-  });
+  const lane = (isBackground: boolean, end?: AbortSignal): Homeserver => {
+    const { questions, changes } = requestsOver(transport, userId, allowance, isBackground, end);
+    return {
+      ...questions,
+      ...changes,
+      until: (earlier) => lane(isBackground, end ? AbortSignal.any([end, earlier]) : earlier),
+      get background() {
+        return background;
+      },
+    };
+  };
   const background = lane(true);
   return lane(false);
 }
 
 type Requests = ReturnType<typeof requestsOver>;
+type Asking = Requests["questions"];
+type Changing = Requests["changes"];
 
-/**
- * What changes something that others see, or that the reader's other devices have. It takes an errand, or the outbox, so that
- * nothing of it is lost. What is missing here passes with the moment, as typing does, or a dialogue waits for it.
- */
-type Change =
-  | "createRoom"
-  | "joinRoom"
-  | "leaveRoom"
-  | "invite"
-  | "kick"
-  | "ban"
-  | "unban"
-  | "deleteAlias"
-  | "setDirectoryVisibility"
-  | "putState"
-  | "send"
-  | "sendNow"
-  | "redact"
-  | "receipt"
-  | "readMarkers"
-  | "setAccountData"
-  | "setRoomAccountData"
-  | "setTag"
-  | "deleteTag"
-  | "setProfileField"
-  | "deleteProfileField"
-  | "setPushRule"
-  | "deletePushRule"
-  | "renameDevice";
-
-export interface Homeserver extends Requests {
-  readonly background: Homeserver;
-  /** The same requests, none of which goes out after `end`. One that has gone out by then is seen through. */
-  until(end: AbortSignal): Homeserver;
-}
-type Asking = Omit<Requests, Change>;
 /** The homeserver for whoever only asks. */
 export interface Questions extends Asking {
   readonly background: Asking;
+}
+export interface Homeserver extends Asking, Changing {
+  readonly background: Homeserver;
+  /** The same requests, none of which goes out after `end`. One that has gone out by then is seen through. */
+  until(end: AbortSignal): Homeserver;
 }
 
 function requestsOver(
@@ -212,7 +187,8 @@ function requestsOver(
       allowance.ask("download", isBackground, () => transport.download(path, { ...options, prefix }), options.signal),
     );
 
-  return {
+  /** What asks, what passes with the moment, as typing does, and what a dialogue waits for. */
+  const questions = {
     upload: (bytes: Uint8Array, options: UploadOptions): Promise<string> =>
       allowance.ask("upload", isBackground, () => transport.upload(bytes, options), options.signal),
 
@@ -229,28 +205,8 @@ function requestsOver(
     },
 
     // Rooms
-    createRoom: async (body: object) => readEntered(await post("/createRoom", body)),
-    joinRoom: async (idOrAlias: string, via: readonly string[] = []) =>
-      readEntered(await request("POST", path`/join/${idOrAlias}`, { query: { via, server_name: via }, body: {} })),
-    leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
-    /** `more` is what the invitation says beside that; only as a piece of state can it say anything. */
-    invite: (roomId: string, person: string, more?: object) =>
-      more
-        ? request("PUT", path`/rooms/${roomId}/state/m.room.member/${person}`, {
-            body: { ...more, membership: "invite" },
-          })
-        : post(path`/rooms/${roomId}/invite`, { user_id: person }),
-    kick: (roomId: string, person: string, reason?: string) =>
-      post(path`/rooms/${roomId}/kick`, { user_id: person, reason }),
-    ban: (roomId: string, person: string, reason?: string) =>
-      post(path`/rooms/${roomId}/ban`, { user_id: person, reason }),
-    unban: (roomId: string, person: string, reason?: string) =>
-      post(path`/rooms/${roomId}/unban`, { user_id: person, reason }),
-    deleteAlias: (alias: string) => remove(path`/directory/room/${alias}`),
     localAliases: (roomId: string) => get(path`/rooms/${roomId}/aliases`),
     directoryVisibility: async (roomId: string) => text((await get(path`/directory/list/room/${roomId}`)).visibility),
-    setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
-      put(path`/directory/list/room/${roomId}`, { visibility }),
     publicRooms: async (body: object) => readPublicRooms(await post("/publicRooms", body)),
     resolveAlias: async (alias: string) => readRoomSummary(await get(path`/directory/room/${alias}`)).room_id,
     roomSummary: async (idOrAlias: string, via: readonly string[]) =>
@@ -264,8 +220,6 @@ function requestsOver(
 
     // State
     stateContent: (roomId: string, type: string, key: string) => get(path`/rooms/${roomId}/state/${type}/${key}`),
-    putState: async (roomId: string, type: string, key: string, content: object) =>
-      readWritten(await request("PUT", path`/rooms/${roomId}/state/${type}/${key}`, { body: content })),
     stateEvent: async (roomId: string, type: string, key: string) =>
       readSingle(await get(path`/rooms/${roomId}/state/${type}/${key}`, { format: "event" })),
     member: async (roomId: string, userId: string) =>
@@ -290,38 +244,16 @@ function requestsOver(
     },
 
     // Writing
-    send: async (...event: Written) => readWritten(await once("PUT", ...sending(...event))),
-    /** For the outbox, which tries again by itself and tells the reader why a message waits. */
-    sendNow: async (...event: Written) => {
-      const [path, options] = sending(...event);
-      return readWritten(await allowance.askNow(kindOf("PUT", path), () => transport.request("PUT", path, options)));
-    },
-    redact: async (roomId: string, eventId: string, transactionId: string) =>
-      readWritten(
-        await once("PUT", path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, { body: {}, goesFirst: true }),
-      ),
     typing: (roomId: string, typing: boolean, timeout: number) =>
       transport.request("PUT", path`/rooms/${roomId}/typing/${userId}`, {
         body: typing ? { typing, timeout } : { typing },
       }),
-    receipt: (roomId: string, eventId: string, thread?: string) =>
-      transport.request("POST", path`/rooms/${roomId}/receipt/m.read/${eventId}`, { body: { thread_id: thread } }),
-    readMarkers: (roomId: string, markers: { "m.fully_read": string; "m.read"?: string }) =>
-      post(path`/rooms/${roomId}/read_markers`, markers),
 
     // The account's own data
     accountData: (type: string) => get(path`/user/${userId}/account_data/${type}`),
-    setAccountData: (type: string, content: object) => put(path`/user/${userId}/account_data/${type}`, content),
-    setRoomAccountData: (roomId: string, type: string, content: object) =>
-      put(path`/user/${userId}/rooms/${roomId}/account_data/${type}`, content),
-    setTag: (roomId: string, tag: string, content: object) =>
-      put(path`/user/${userId}/rooms/${roomId}/tags/${tag}`, content),
-    deleteTag: (roomId: string, tag: string) => remove(path`/user/${userId}/rooms/${roomId}/tags/${tag}`),
 
     // People
     profile: (person: string) => get(path`/profile/${person}`),
-    setProfileField: (field: string, value: unknown) => put(path`/profile/${userId}/${field}`, { [field]: value }),
-    deleteProfileField: (field: string) => remove(path`/profile/${userId}/${field}`),
     presence: (person: string) => get(path`/presence/${person}/status`),
     /** Its caller repeats it, and the reader, whose word counts already, is told of no wait. */
     setPresence: (presence: Presence, statusText?: string) =>
@@ -334,8 +266,6 @@ function requestsOver(
       readPeople(await post("/user_directory/search", { search_term: searchTerm, limit })),
 
     // Alerts
-    setPushRule: (kind: string, ruleId: string, body: object) => put(path`/pushrules/global/${kind}/${ruleId}`, body),
-    deletePushRule: (kind: string, ruleId: string) => remove(path`/pushrules/global/${kind}/${ruleId}`),
     notifications: async (query: Page & { only: string }) => readNotifications(await get("/notifications", query)),
 
     // Media; `address` is what follows "mxc://"
@@ -359,9 +289,63 @@ function requestsOver(
     uploadDeviceKeys: (keys: object) => post("/keys/upload", { device_keys: keys }),
     capabilities: () => get("/capabilities"),
     devices: () => get("/devices"),
-    renameDevice: (deviceId: string, name: string) => put(path`/devices/${deviceId}`, { display_name: name }),
     deleteDevices: (devices: readonly string[], auth?: object) => post("/delete_devices", { devices, auth }),
   };
+
+  /**
+   * What changes something that others see, or that the reader's other devices have. It takes an errand, or the outbox, so that
+   * nothing of it is lost.
+   */
+  const changes = {
+    createRoom: async (body: object) => readEntered(await post("/createRoom", body)),
+    joinRoom: async (idOrAlias: string, via: readonly string[] = []) =>
+      readEntered(await request("POST", path`/join/${idOrAlias}`, { query: { via, server_name: via }, body: {} })),
+    leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
+    /** `more` is what the invitation says beside that; only as a piece of state can it say anything. */
+    invite: (roomId: string, person: string, more?: object) =>
+      more
+        ? request("PUT", path`/rooms/${roomId}/state/m.room.member/${person}`, {
+            body: { ...more, membership: "invite" },
+          })
+        : post(path`/rooms/${roomId}/invite`, { user_id: person }),
+    kick: (roomId: string, person: string, reason?: string) =>
+      post(path`/rooms/${roomId}/kick`, { user_id: person, reason }),
+    ban: (roomId: string, person: string, reason?: string) =>
+      post(path`/rooms/${roomId}/ban`, { user_id: person, reason }),
+    unban: (roomId: string, person: string, reason?: string) =>
+      post(path`/rooms/${roomId}/unban`, { user_id: person, reason }),
+    deleteAlias: (alias: string) => remove(path`/directory/room/${alias}`),
+    setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
+      put(path`/directory/list/room/${roomId}`, { visibility }),
+    putState: async (roomId: string, type: string, key: string, content: object) =>
+      readWritten(await request("PUT", path`/rooms/${roomId}/state/${type}/${key}`, { body: content })),
+    send: async (...event: Written) => readWritten(await once("PUT", ...sending(...event))),
+    /** For the outbox, which tries again by itself and tells the reader why a message waits. */
+    sendNow: async (...event: Written) => {
+      const [path, options] = sending(...event);
+      return readWritten(await allowance.askNow(kindOf("PUT", path), () => transport.request("PUT", path, options)));
+    },
+    redact: async (roomId: string, eventId: string, transactionId: string) =>
+      readWritten(
+        await once("PUT", path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, { body: {}, goesFirst: true }),
+      ),
+    receipt: (roomId: string, eventId: string, thread?: string) =>
+      transport.request("POST", path`/rooms/${roomId}/receipt/m.read/${eventId}`, { body: { thread_id: thread } }),
+    readMarkers: (roomId: string, markers: { "m.fully_read": string; "m.read"?: string }) =>
+      post(path`/rooms/${roomId}/read_markers`, markers),
+    setAccountData: (type: string, content: object) => put(path`/user/${userId}/account_data/${type}`, content),
+    setRoomAccountData: (roomId: string, type: string, content: object) =>
+      put(path`/user/${userId}/rooms/${roomId}/account_data/${type}`, content),
+    setTag: (roomId: string, tag: string, content: object) =>
+      put(path`/user/${userId}/rooms/${roomId}/tags/${tag}`, content),
+    deleteTag: (roomId: string, tag: string) => remove(path`/user/${userId}/rooms/${roomId}/tags/${tag}`),
+    setProfileField: (field: string, value: unknown) => put(path`/profile/${userId}/${field}`, { [field]: value }),
+    deleteProfileField: (field: string) => remove(path`/profile/${userId}/${field}`),
+    setPushRule: (kind: string, ruleId: string, body: object) => put(path`/pushrules/global/${kind}/${ruleId}`, body),
+    deletePushRule: (kind: string, ruleId: string) => remove(path`/pushrules/global/${kind}/${ruleId}`),
+    renameDevice: (deviceId: string, name: string) => put(path`/devices/${deviceId}`, { display_name: name }),
+  };
+  return { questions, changes };
 }
 
 type Written = readonly [roomId: string, type: string, transactionId: string, content: object];

@@ -64,6 +64,13 @@ interface RoomRow {
   whole_members: number;
 }
 
+/** A piece of the account's data, of a room's, or of a room's state. */
+export interface Piece {
+  readonly type: string;
+  readonly roomId?: string;
+  readonly isState?: boolean;
+}
+
 const ROOM_COLUMNS = `number, room_id, membership, last_activity, notification_count,
   thread_notification_count, highlight_count, joined_count,
   invited_count, heroes, encryption, whole_members`;
@@ -74,10 +81,13 @@ export class RoomStore {
   readonly #numbers = new Map<string, number>();
   readonly #expected = new Map<number, readonly ExpectedContent[]>();
   readonly #writtenAnew = new Set<string>();
+  /** All that comes to an empty store was there before. */
+  readonly #wasEmpty: boolean;
   readonly #expectedGone = new Set<{ readonly room: number; readonly userId: string }>();
 
   constructor(database: Database) {
     this.#database = database;
+    this.#wasEmpty = database.get("SELECT 1 FROM room LIMIT 1") === undefined;
   }
 
   /** The number of a room in every table; none for a room never heard of. */
@@ -155,6 +165,7 @@ export class RoomStore {
 
   setState(room: number, told: MatrixEvent | StrippedEvent): void {
     const event = isRemoval(told) ? withLastFace(told, this.state(room, told.type, told.state_key)) : told;
+    if (!event.state_key) this.#writtenAnew.add(`${room} ${event.type} true`);
     const membership = event.type === "m.room.member" ? (event.content.membership ?? "leave") : null;
     this.#database.run(
       `INSERT INTO state (room, type, state_key, event, membership) VALUES (?, ?, ?, ?, ?)
@@ -264,13 +275,20 @@ export class RoomStore {
     return row && JSON.parse(row.content);
   }
 
-  /** Whether a piece of account data was written since this store was opened, also where it says the same as before. */
-  isWrittenAnew(room: number, type: string): boolean {
-    return this.#writtenAnew.has(`${room} ${type}`);
+  /** What the homeserver has told of something last. */
+  told({ type, roomId, isState }: Piece): Content {
+    const room = roomId === undefined ? 0 : this.ensure(roomId);
+    return (isState ? this.state(room, type)?.content : this.toldAccountData(room, type)) ?? {};
+  }
+
+  /** Whether something was written since this store was opened, also where it says the same as before. */
+  isWrittenAnew({ type, roomId, isState = false }: Piece): boolean {
+    const room = roomId === undefined ? 0 : this.ensure(roomId);
+    return !this.#wasEmpty && this.#writtenAnew.has(`${room} ${type} ${isState}`);
   }
 
   setAccountData(room: number, type: string, content: Content): void {
-    this.#writtenAnew.add(`${room} ${type}`);
+    this.#writtenAnew.add(`${room} ${type} false`);
     this.#database.run(
       `INSERT INTO account_data (room, type, content) VALUES (?, ?, ?)
        ON CONFLICT DO UPDATE SET content = excluded.content`,
