@@ -92,3 +92,23 @@ test("a category that the reader is not in gives its channels their place once i
   expect(arranged.map.places.get("channel")).toMatchObject({ spaceId: "space", categoryName: "Category" });
   expect(arranged.learnSpaces([category])).toBeUndefined();
 });
+
+test("conversations with two people of one look have their ids behind the names, for as long as both are listed", () => {
+  const chat = (roomId: string, displayName: string, partnerId: string, more: Partial<RoomEntry> = {}) =>
+    room(roomId, { summary: { roomId, displayName, partnerId } as RoomEntry["summary"], ...more });
+  const ben = chat("ben", "Ben Ode", "@ben:a");
+  const eve = chat("eve", "\u0412en Ode", "@eve:b");
+  const { arranged } = arrangedOf(ben, chat("old", "Ben Ode", "@ben:a"), chat("eve", "Eve", "@eve:b"));
+  const names = () => [...arranged.entries.values()].map(({ summary }) => summary.displayName);
+  expect(names()).toEqual(["Ben Ode", "Ben Ode", "Eve"]);
+  arranged.take(entries(eve));
+  const apart = ["Ben Ode (@ben:a)", "Ben Ode (@ben:a)", "\u0412en Ode (@eve:b)"];
+  expect(names()).toEqual(apart);
+  const { changes } = arranged.take(entries({ ...ben, lastActivity: 1 }));
+  expect(names()).toEqual(apart);
+  expect(changes, "a new message renames nobody").toHaveLength(1);
+  expect(changes[0]?.after?.summary).toBe(changes[0]?.before?.summary);
+  expect(arranged.asMade("ben")?.summary).toBe(ben.summary);
+  arranged.take(entries({ ...eve, isClosed: true }));
+  expect(names()).toEqual(["Ben Ode", "Ben Ode", "\u0412en Ode"]);
+});

@@ -1,3 +1,4 @@
+import { Namesakes } from "./namesakes.ts";
 import { isJoinedSpace, type NewEntries, type RoomEntry } from "./room-entry.ts";
 import type { EntryChange } from "./sorted-list.ts";
 import { mapSpaces, type SpaceMap, type SpaceNode } from "./space-map.ts";
@@ -15,6 +16,7 @@ export class ArrangedRooms {
   readonly #entries = new Map<string, RoomEntry>();
   /** Rooms that went on in another one, and closed conversations, that the reader opened in this run all the same. */
   readonly #revisited = new Set<string>();
+  readonly #namesakes = new Namesakes();
   #otherSpaces: readonly SpaceNode[];
   #map: SpaceMap = { spaces: [], places: new Map() };
 
@@ -25,6 +27,12 @@ export class ArrangedRooms {
 
   get entries(): ReadonlyMap<string, RoomEntry> {
     return this.#entries;
+  }
+
+  /** A room's entry as it was taken in, by its own name alone. */
+  asMade(roomId: string): RoomEntry | undefined {
+    const entry = this.#entries.get(roomId);
+    return entry && this.#namesakes.asMade(entry);
   }
 
   get map(): SpaceMap {
@@ -50,7 +58,7 @@ export class ArrangedRooms {
 
   /** Lists a room again that went on in another one, or a conversation that was closed. */
   revisit(roomId: string): Rearranged | undefined {
-    const entry = this.#entries.get(roomId);
+    const entry = this.asMade(roomId);
     if (!entry?.isReplaced && !entry?.isClosed) return undefined;
     this.#revisited.add(roomId);
     return this.#arrange(new Map([[roomId, entry]]), entry.isReplaced);
@@ -66,7 +74,7 @@ export class ArrangedRooms {
     const earlier = [...this.#revisited].filter((id) => this.#entries.get(id)?.successor === roomId);
     if (earlier.length === 0) return undefined;
     for (const id of earlier) this.#revisited.delete(id);
-    return this.#arrange(new Map(earlier.map((id) => [id, this.#entries.get(id)])), true);
+    return this.#arrange(new Map(earlier.map((id) => [id, this.asMade(id)])), true);
   }
 
   #arrange(entries: NewEntries, arrangesAnew: boolean): Rearranged {
@@ -99,6 +107,7 @@ export class ArrangedRooms {
         }
       }
     }
+    for (const [roomId, entry] of this.#namesakes.renamed(this.#entries, before)) set(roomId, entry);
     const changes = [...before].map(([roomId, old]) => ({ before: old, after: this.#entries.get(roomId) }));
     return { changes, spacesChanged };
   }

@@ -64,7 +64,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     !arranged.entries.has(summary.roomId) &&
     rooms.state(number, "m.room.create")?.sender === userId;
   const held = new HeldRooms(isNewAndOwn);
-  const known = (roomId: string): RoomEntry | undefined => arranged.entries.get(roomId) ?? held.entryOf(roomId);
+  const known = (roomId: string): RoomEntry | undefined => arranged.asMade(roomId) ?? held.entryOf(roomId);
   const names = new KnownNames(rooms);
   const maker = openEntryMaker(context, attention, names, known);
   const followers = new Set<BookFollower>();
