@@ -3,6 +3,8 @@ import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
 import { said as adaSays, offlineRoom } from "../../testing/offline-room.ts";
+import { answer } from "../../testing/plain-session.ts";
+import type { RoomEntry } from "../rooms/room-entry.ts";
 import { marked } from "../text/marked.ts";
 import { commandOf, namedPerson } from "./commands.ts";
 import { withEmoticons } from "./emoticons.ts";
@@ -52,6 +54,17 @@ test.each([
 test("words about one person are sent to nobody whose name begins like another's", () => {
   expect(namedPerson("Ann Lee was rude", people, true)).toEqual({ reason: "SeveralPeople", person: "Ann" });
   expect(namedPerson("Ann was rude", people, true)).toEqual({ userId: "@ann:a.org", rest: "was rude" });
+});
+
+test("words for a friend go to nobody in the room who has their name", async () => {
+  const room = offlineRoom();
+  answer(room.context, { members: async () => [] });
+  const box = (await room.open()).timeline.composer();
+  const friend = { number: 99, membership: "join", summary: { partnerId: "@ada:elsewhere" } } as RoomEntry;
+  room.entries.set("!friend:test", friend);
+  const refused = { kind: "Refused", command: "Msg", reason: "SeveralPeople", person: "ada" };
+  expect(await box.send("/msg ada I quit")).toEqual(refused);
+  await room.close();
 });
 
 test("emoticons turn into emoji where they stand alone, and never in code", () => {

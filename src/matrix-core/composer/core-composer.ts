@@ -11,6 +11,7 @@ import type {
 } from "../../shared/core-port/composing.ts";
 import type { ItemId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { SendFailure } from "../../shared/core-port/messages.ts";
+import type { PersonFace } from "../../shared/core-port/people.ts";
 import { type EditorDocument, EMPTY_DOCUMENT } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import {
@@ -62,6 +63,8 @@ interface ComposerParts {
   /** Turns emoticons into emoji, if the reader wants that; in an edited text those that weren't there before. */
   readonly withEmoji: (document: EditorDocument, before?: EditorDocument) => Promise<EditorDocument>;
   readonly emojiUsed: (emoji: string) => void;
+  /** Those whom the reader has a conversation with. */
+  readonly partners: () => readonly PersonFace[];
   /** Sends a text to somebody; gives the conversation that it went to. */
   readonly sendToPerson: (userId: string, document: EditorDocument) => Promise<string>;
 }
@@ -271,7 +274,9 @@ export class Composer implements CoreComposer {
   async #message(rest: string, refused: (refusal: CommandRefusal) => SendOutcome): Promise<SendOutcome> {
     // Whoever is mentioned is known without a look at all the others.
     const mentioned = namedPerson(rest, []);
-    const person = "userId" in mentioned ? mentioned : namedPerson(rest, await this.#people(["join", "invite"]), true);
+    // A friend may be meant who isn't in this room, where somebody else can go by their name.
+    const people = async () => [...(await this.#people(["join", "invite"])), ...this.#parts.partners()];
+    const person = "userId" in mentioned ? mentioned : namedPerson(rest, await people(), true);
     if ("reason" in person) return refused(person);
     if (person.rest === "") return refused({ reason: "NeedsText" });
     return { kind: "Messaged", roomId: await this.#parts.sendToPerson(person.userId, documentOfMarkdown(person.rest)) };
