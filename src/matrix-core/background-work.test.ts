@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { backgroundWork } from "./background-work.ts";
+import { backgroundWork, forEachOf } from "./background-work.ts";
 import { HomeserverError } from "./session/homeserver-error.ts";
 
 test.each([
@@ -19,4 +19,21 @@ test.each([
   end.abort();
   vi.useRealTimers();
   expect(tries).toEqual(minutes);
+});
+
+test("what fails or hangs for one holds up none of the others, and a failure is told at the end", async () => {
+  vi.useFakeTimers();
+  const hanging = Promise.withResolvers<void>();
+  const begun: string[] = [];
+  const all = forEachOf(["failing", "hanging", "good"], new AbortController().signal, async (item) => {
+    begun.push(item);
+    if (item === "failing") throw new Error("not now");
+    if (item === "hanging") await hanging.promise;
+  });
+  const outcome = expect(all).rejects.toThrow("not now");
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(begun).toEqual(["failing", "hanging", "good"]);
+  hanging.resolve();
+  await outcome;
 });

@@ -1,11 +1,14 @@
 import { CoreError } from "../shared/core-error.ts";
 import { Logger } from "../shared/log.ts";
+import { within } from "../shared/within.ts";
 import { WriteChain } from "../shared/write-chain.ts";
 
 const log = new Logger("matrix-core/background-work");
 
 const RETRY_MS = 60_000;
 const LONGEST_RETRY_MS = 16 * RETRY_MS;
+/** The others go on beside one that takes longer: a homeserver may look in vain for a room's history for minutes. */
+const ALONE_MS = 5000;
 
 /**
  * Gives what starts a piece of work that nobody waits for: one run after another, and a retry a minute after one that
@@ -35,8 +38,8 @@ export function backgroundWork(what: string, closing: AbortSignal, work: () => P
 }
 
 /**
- * Does such work for one after another, until `closing` is aborted. Where it fails, that holds up none of the others, and is
- * told at the end.
+ * Does such work for one after another, until `closing` is aborted. Where it fails or hangs, that holds up none of the others;
+ * a failure is told at the end.
  */
 export async function forEachOf<Item>(
   items: Iterable<Item>,
@@ -44,9 +47,12 @@ export async function forEachOf<Item>(
   work: (item: Item) => Promise<void>,
 ): Promise<void> {
   const failures: unknown[] = [];
+  const late: Promise<unknown>[] = [];
   for (const item of items) {
     if (closing.aborted) return;
-    await work(item).catch((error: unknown) => failures.push(error));
+    const done = work(item).catch((error: unknown) => failures.push(error));
+    if (!(await within(ALONE_MS, done))) late.push(done);
   }
+  await Promise.all(late);
   if (failures.length > 0) throw failures[0];
 }
