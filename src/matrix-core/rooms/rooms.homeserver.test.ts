@@ -2,6 +2,7 @@ import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { Rail, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { Phone } from "../../testing/phone.ts";
 import { latest, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 
@@ -77,6 +78,8 @@ test("lists, the rail and a space's tree follow the account, and are there after
   await ada.putState(cellar, "m.room.join_rules", "", { join_rule: "invite" });
   await ada.createRoom({ name: "attic", open: true, within: space });
   await until(tree, (now) => now?.joinable.length === 1 && now.joinable[0]?.displayName === "attic");
+  await new Phone(ada).moderate("ban", open, kim.userId);
+  await until(tree, (now) => now?.rooms.length === 1 && now.joinable.length === 1);
 
   const { folder } = reader.context;
   const before = { rail: reader.rail(), all: lists.all.rows(), place: await reader.roomPlace(chess) };

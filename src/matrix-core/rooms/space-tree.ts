@@ -46,7 +46,9 @@ export function openSpaceDirectory(
     return isRestricted && (!allowed || allowed.some((id) => book.entries.get(id)?.membership === "join"));
   };
   const mayJoin = (room: HierarchyRoom): boolean =>
-    room.join_rule === "public" || book.entries.get(room.room_id)?.membership === "invite" || isForMembers(room);
+    // The homeserver lists a channel also for those who are banned from it.
+    store.room(room.room_id)?.membership !== "ban" &&
+    (room.join_rule === "public" || book.entries.get(room.room_id)?.membership === "invite" || isForMembers(room));
   /** Where the homeserver describes no spaces, only the ids are known of what this one lists, and joining tells the rest. */
   const listedBy = (spaceId: string): { rooms: readonly HierarchyRoom[]; next_batch?: string } => ({
     rooms: (book.entries.get(spaceId)?.children ?? []).map(({ roomId }) => {
