@@ -3,6 +3,7 @@ import { SIGNING_OUT, useSignOut } from "../../common/controls/account/use-sign-
 import { Button, type ButtonKind } from "../../common/controls/buttons/button.tsx";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { PageCard } from "../../common/controls/notices/page-card.tsx";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { VerificationStore } from "../../common/core/encryption/verification-store.ts";
 import { useStore } from "../../common/core/use-store.ts";
@@ -39,6 +40,7 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
   const { problem: signOutProblem, signOut, signingOut, clearProblem } = useSignOut(core);
   const trouble = useSyncTrouble(core);
   const [failure, setFailure] = useState<string>();
+  const toast = useToast();
   const line = useStore(core.encryptionNotice)?.verification;
   // The page itself offers to verify this device. Only how that goes is told.
   const ownVerification = ownLine(useStore(verification));
@@ -65,7 +67,10 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
   const run = async (action: () => Promise<string | undefined>): Promise<void> => {
     setFailure(undefined);
     clearProblem();
-    setFailure(await action());
+    const problem = await action();
+    // Whom the homeserver refuses recovery is let in without, and this page goes.
+    if (problem && core.recoveryStep.snapshot()?.kind === "Passed") toast({ kind: "Failure", text: problem });
+    else setFailure(problem);
   };
   const answers: Readonly<Record<RecoveryRefusal, Answer>> = {
     RecoveryKey: { label: "Enter recovery key", kind: "Primary", run: flow.enterKey },

@@ -52,6 +52,18 @@ it("leads a fresh account over its new recovery key to the workspace", async () 
   await core.asked("recoveryKeySaved");
 });
 
+it("says that the homeserver refuses recovery also once its reader is let in without", async () => {
+  core.starts("recoveryStep", { kind: "SetUp" });
+  const settingUp = core.holds("setUpRecovery");
+  const page = await openPage(core, { bridge });
+  await button(page, "Set up recovery").click();
+  const setUp = await settingUp;
+  core.starts("recoveryStep", { kind: "Passed" });
+  setUp.refuse("Forbidden");
+  await page.getByRole("region", { name: "Notices" }).waitFor({ state: "attached" });
+  await page.getByText("Setting up recovery failed. The log holds the details.").waitFor();
+});
+
 it("keeps a new recovery key on the screen until the reader has it, whatever happens behind it", async () => {
   core
     .starts("encryptionNotice", { recovery: "ResetIdentity" })

@@ -8,6 +8,8 @@ import type {
 import { present } from "../../shared/core-port/present.ts";
 import type { CoreIdentityReset, Follower } from "../interface.ts";
 import type { KnownNames } from "../rooms/known-names.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { type Told, told } from "../told.ts";
@@ -49,6 +51,8 @@ export function startEncryption(
   const hasPassed = (): boolean => keptValue(own, PASSED) === true && !isKeyLost(own, recoveryKeyId(rooms));
   const status = told<RecoveryStatus>(recoveryStatusOf(undefined));
   const step = told<RecoveryStep>(recoveryStepOf(undefined, hasPassed()));
+  /** The homeserver has refused something that recovery needs. */
+  let isRefused = false;
   const notice = told<EncryptionNotice>({});
 
   const tellNotice = (): void => {
@@ -64,15 +68,29 @@ export function startEncryption(
     tellNew(status, recoveryStatusOf(facts));
     const next = recoveryStepOf(facts, hasPassed());
     if ((next.kind === "Passed") !== hasPassed()) keepValue(own, PASSED, next.kind === "Passed" ? true : undefined);
-    tellNew(step, next);
+    tellNew(step, isRefused ? { kind: "Passed" } : next);
     tellNotice();
   });
   watch.stalled.follow(() => tellNew(step, recoveryStepOf(watch.facts.value, true)));
   verifying.state.follow(tellNotice);
 
+  const recovery = recoveryOperations(context, link, watch, recoveryKey, typedPassword);
+  /** Whoever is refused it is let in without: they would be refused each time, and never get to their rooms. */
+  const setUpRecovery = async (): Promise<string> => {
+    try {
+      return await recovery.setUpRecovery();
+    } catch (error) {
+      const failure = isRequestFailure(error) ? homeserverError(error) : error;
+      isRefused = failure instanceof HomeserverError && !failure.mayPass;
+      if (isRefused) tellNew(step, { kind: "Passed" });
+      throw failure;
+    }
+  };
+
   return {
     operations: {
-      ...recoveryOperations(context, link, watch, recoveryKey, typedPassword),
+      ...recovery,
+      setUpRecovery,
       ...deviceOperations(context, link, way),
       ...verifying.operations,
       resetIdentity: (): Promise<CoreIdentityReset> => startIdentityReset(context, link, watch, recoveryKey),

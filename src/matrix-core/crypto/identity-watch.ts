@@ -29,7 +29,7 @@ const mustSetUp = (facts: IdentityFacts): boolean => recoveryStatusOf(facts) ===
 /** How the account's encryption stands, asked anew whenever something of it changes. */
 export interface IdentityWatch {
   readonly facts: Told<IdentityFacts>;
-  /** Told when the homeserver goes on failing at these questions, though not at others. */
+  /** Told when the homeserver goes on failing at these questions, though not at others, or knows none of them. */
   readonly stalled: Told<true>;
   /** Asks now. Fails without a network. */
   check(): Promise<IdentityFacts>;
@@ -80,13 +80,14 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
         (error: unknown) => {
           if (isClosed) return;
           const failure = isRequestFailure(error) ? homeserverError(error) : error;
-          // What has changed would not be told again.
-          if (!(failure instanceof HomeserverError)) {
-            log.warn("the account's encryption could not be checked", { error });
-          } else if (failure.mayPass) {
+          if (failure instanceof HomeserverError && failure.mayPass) {
             failures += 1;
             if (failures === FAILURES_AWAITED && failure.kind === "Server") stalled.tell(true);
             checkIn(waitAfter(failure, failures, LONGEST_WAIT_MS));
+          } else {
+            // What has changed would not be told again. Asked again, it would fail again.
+            log.warn("the account's encryption could not be checked", { error });
+            stalled.tell(true);
           }
         },
       );

@@ -86,6 +86,16 @@ const letsIn = async ({ session, proxy }: Reader): Promise<void> => {
   await until(step, (now) => now?.kind === "SetUp");
 };
 
+/** Lets the reader in without recovery, which can't be set up. */
+const goesWithout = async ({ session, kim }: Reader): Promise<void> => {
+  const step = latest(session.followRecoveryStep);
+  await until(step, (now) => now?.kind === "SetUp" || now?.kind === "Passed");
+  if (step()?.kind === "SetUp") await expect(session.setUpRecovery()).rejects.toThrow("Not for you");
+  await until(step, (now) => now?.kind === "Passed");
+  const { timeline } = await followRoom(session, await kim.createRoom());
+  expect(await timeline.composer().send("here")).toEqual({ kind: "Sent" });
+};
+
 const showsPicture = async ({ session, ada, kim }: Reader): Promise<void> => {
   const room = await ada.createRoom({ open: true });
   await kim.join(room);
@@ -146,6 +156,8 @@ test.each<[string, Row]>([
   ["a key backup, for a reason of its own", { lost: /\/room_keys\//, refusal: REFUSED, does: recovers }],
   ["identities, for a reason of its own", { lost: /\/device_signing\/upload/, refusal: REFUSED, does: recovers }],
   ["a key backup that works", { lost: /\/room_keys\//, refusal: FAILING, does: letsIn }],
+  ["leave to keep secrets", { lost: /account_data\/m\.secret_storage/, refusal: FORBIDDEN, does: goesWithout }],
+  ["keys of any kind", { lost: /\/(keys|room_keys)\//, does: goesWithout }],
   ["media for signed-in people alone", { lost: /\/client\/v1\/media\//, does: showsPicture }],
   ["small pictures", { lost: /\/thumbnail\//, does: showsPicture }],
   ["relations", { lost: /\/relations\//, does: opensThread }],
