@@ -486,6 +486,43 @@ test("what a moderator has decided comes about although the app ends first, unle
   );
 });
 
+test("a ban that the app's end held up goes before what its moderator does next", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  await ada.join(space);
+  await vi.waitFor(async () => expect((await reader.personRights(space, ada.userId)).canBan).toBe(true));
+  const held = failFirst(proxy, /ban$/, "Held");
+  reader.ban(space, ada.userId).catch(() => undefined);
+  await held;
+  await reader.close();
+
+  const done: string[] = [];
+  let freeAt = 0;
+  proxy.intercept((method, path) => {
+    const [change] = /ban$|power_levels/.exec(`${method} ${path}`.replace(/\/$/, "")) ?? [];
+    if (method === "GET" || change === undefined) return undefined;
+    const waitMs = freeAt - Date.now();
+    if (waitMs > 0) return { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: waitMs } };
+    freeAt = Date.now() + 1000;
+    done.push(change);
+    return undefined;
+  });
+  const next = plainReader(kim, reader.context.folder);
+  const actions = [
+    "CreateInvite",
+    "KickMembers",
+    "PinMessages",
+    "MentionRoom",
+    "ManageMessages",
+    "SendMessages",
+  ] as const;
+  const changes = actions.map((action) => next.setActionRole(space, action, "Admin"));
+  await next.sync();
+  await Promise.all([...changes, errandsDone(next.context.own, 30_000)]);
+  expect(done).toHaveLength(7);
+  expect(done.indexOf("ban")).toBeLessThan(3);
+});
+
 test("a revocation waits for the invitation that is on its way", async () => {
   const { proxy, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

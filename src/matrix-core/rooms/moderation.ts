@@ -129,6 +129,8 @@ export function moderationOperations(
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     stands: ({ roomId, userId }, before) => lastVerdict(rooms.memberIn(roomId, userId)?.event, before),
     show: ({ roomId, userId }) => showGone(context, roomId, userId),
+    // Whoever it befalls goes on in the room until then.
+    isUrgent: true,
     async work({ roomId, userId, reason, verdict }, errand) {
       await takeBack(roomId, userId);
       await putOut(errand, roomId, userId, reason, verdict);

@@ -90,7 +90,7 @@ export class Allowance {
     }
   }
 
-  /** Sends what goes before all messages that wait, such as a deletion: others read on until then. */
+  /** Sends what goes before all messages that wait, such as a deletion or a ban: others read and write on until then. */
   async askFirst<Answer>(...asked: Parameters<typeof this.ask<Answer>>): Promise<Answer> {
     const limit = this.#limit(asked[0]);
     limit.urgent += 1;

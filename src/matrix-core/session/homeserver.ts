@@ -311,7 +311,7 @@ function requestsOver(
     kick: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/kick`, { user_id: person, reason }),
     ban: (roomId: string, person: string, reason?: string) =>
-      post(path`/rooms/${roomId}/ban`, { user_id: person, reason }),
+      request("POST", path`/rooms/${roomId}/ban`, { body: { user_id: person, reason }, goesFirst: true }),
     unban: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/unban`, { user_id: person, reason }),
     deleteAlias: (alias: string) => remove(path`/directory/room/${alias}`),
