@@ -20,7 +20,7 @@ The first version.
   - What you send without a connection goes out later, after a restart too.
 - **encryption:** What you say in encrypted rooms is for their people alone. Emoji that you compare verify your devices and friends, and a recovery key brings your messages to a new device.
 - **search:** It finds words, people and files in the open room or its whole space, encrypted rooms included.
-- **inbox:** Mentions and unread rooms in one place, and notifications that you can answer
+- **inbox:** Mentions and unread rooms in one place, and notifications on your desktop
 - **people:** Friends, presence, a status of your own, nicknames, and a profile for each space
 - **communities:** Make spaces and channels, invite people, give them roles, and send away those who misbehave.
 - **appearance:** Light and dark themes, your own colours, compact messages, zoom and reduced motion
