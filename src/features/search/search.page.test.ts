@@ -312,8 +312,11 @@ test("in a low window the suggestions stay clear of what is typed, and scroll", 
   expect(box?.y).toBeGreaterThan((field?.y ?? 0) + (field?.height ?? 0));
   await card.getByRole("button", { name: "Neighbour 7" }).click();
   expect(await chipsOf(page)).toEqual(["from:Neighbour 7"]);
+  await page.keyboard.type("has:");
+  await page.getByRole("group", { name: "Has" }).getByRole("button", { name: "link" }).click();
+  await page.keyboard.type("tea");
   const [line, chip] = [fieldOf(page).locator(".."), page.getByRole("list", { name: "Filters" }).getByRole("listitem")];
-  expect((await chip.boundingBox())?.x, "whole").toBe((await line.boundingBox())?.x);
+  expect((await chip.first().boundingBox())?.x, "both in view").toBe((await line.boundingBox())?.x);
 });
 
 test("a letter draws the field, and neither the room nor its results", async () => {

@@ -10,7 +10,7 @@ import type { SearchFieldState } from "./use-search-field-state.ts";
 const REMOVE = "Remove filter";
 
 /** Of a filter, with the gap after it: its first letters and its button. They are narrower before any scrolls away. */
-const LEAST_WIDTH = 48;
+const LEAST_WIDTH = 62;
 
 interface FieldChipsProps {
   readonly search: SearchFieldState;

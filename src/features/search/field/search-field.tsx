@@ -114,7 +114,7 @@ export function SearchField(props: SearchFieldProps) {
           onBlur={() => setIsFocused(false)}
           onClick={() => onPress()}
           onKeyDown={keyPressed}
-          className={styles.input}
+          className={classNames(styles.input, field.text !== "" && styles.written)}
         />
       </div>
       {resultsOpen || !holdsNothing(field) ? (
