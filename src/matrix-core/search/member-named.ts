@@ -9,8 +9,8 @@ const plainName = (name: string): string => folded(name).replace(/["']/g, "").tr
 
 /**
  * Finds whom the words after "from:" or "mentions:" begin with: by a name of theirs, however many words it has, the first
- * part of their id, or one word of a longer name that nobody else there has. Somebody who is there comes before one who has
- * left. It reads no more of a member than the name, as a large room has thousands.
+ * part of their id, or one word of a longer name, or its beginning, that nobody else there has. Somebody who is there comes
+ * before one who has left. It reads no more of a member than the name, as a large room has thousands.
  */
 export function memberNamed(database: Database, room: number, words: readonly string[]): NamedPerson | undefined {
   const typed = `${plainName(words.join(" ")).replace(/^@/, "")} `;
@@ -31,6 +31,10 @@ export function memberNamed(database: Database, room: number, words: readonly st
       undefined,
     );
   if (whole) return { userId: whole.userId, words: whole.known.split(" ").length };
-  const [called, another] = members.filter(({ name }) => name.split(/[ ,]+/).some(isTyped));
-  return called && !another ? { userId: called.userId, words: 1 } : undefined;
+  const begun = typed.slice(0, typed.indexOf(" "));
+  for (const isMeant of [isTyped, (word: string) => begun !== "" && word.startsWith(begun)]) {
+    const [called, another] = members.filter(({ name }) => name.split(/[ ,]+/).some(isMeant));
+    if (called) return another ? undefined : { userId: called.userId, words: 1 };
+  }
+  return undefined;
 }

@@ -38,8 +38,8 @@ export function searchQueryOf(text: string, personNamed: PersonNamed): ParsedSea
   for (let at = 0; at < typed.length; at += 1) {
     const word = typed[at] ?? "";
     const [, key = "", value = ""] = /^(from|mentions):(.*)$/is.exec(word) ?? [];
-    const person = key === "" ? undefined : personNamed([value, ...typed.slice(at + 1)]);
-    if (person) at += person.words - 1;
+    const person = key === "" ? undefined : personNamed([value, ...typed.slice(at + 1)].filter(Boolean));
+    if (person) at += person.words - (value === "" ? 0 : 1);
     const chip: SearchChip | undefined = person
       ? { kind: "Person", key: key.toLowerCase() as "from" | "mentions", userId: person.userId }
       : chipOf(word);
@@ -57,7 +57,7 @@ function chipOf(word: string): SearchChip | undefined {
   const wanted = value.toLowerCase();
   switch (key) {
     case "has": {
-      const content = CONTENTS.get(wanted);
+      const [, content] = [...CONTENTS].find(([name]) => wanted !== "" && name.startsWith(wanted)) ?? [];
       return content && { kind: "Content", content };
     }
     case "authortype": {
