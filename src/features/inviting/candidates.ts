@@ -17,6 +17,7 @@ export const idLineOf = (candidate: InviteCandidate): string | undefined =>
   candidate.kind === "Person" ? candidate.userId : undefined;
 
 const NO_RESULTS = "No results found";
+const FOUND_BY_ID = "Whoever shares no room with you may be found only by their whole ID, such as @name:server.";
 const WHOLE_ID = /^@[^\s:]+:\S+$/;
 
 /**
@@ -32,10 +33,11 @@ export function nobodyLine(
   if (words === "" || !hasAnswered) {
     return isRead ? "Search for people by their name, or by their whole ID, such as @name:server." : undefined;
   }
-  if (!WHOLE_ID.test(words)) {
-    return `${NO_RESULTS}. Whoever shares no room with you may be found only by their whole ID, such as @name:server.`;
-  }
-  return isForRoom ? `${NO_RESULTS}. Whoever is here or invited already isn't listed.` : NO_RESULTS;
+  const reasons = [
+    ...(isForRoom ? ["Whoever is here or invited already isn't listed."] : []),
+    ...(WHOLE_ID.test(words) ? [] : [FOUND_BY_ID]),
+  ];
+  return reasons.length > 0 ? `${NO_RESULTS}. ${reasons.join(" ")}` : NO_RESULTS;
 }
 
 /**

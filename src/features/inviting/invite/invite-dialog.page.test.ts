@@ -99,19 +99,21 @@ test("the link is copied once it is read, and the reader is told when it can't b
 test("a private channel is told of as such, also where its space is not open", async () => {
   const core = account()
     .answers("landingChannel", rooms.committee.roomId)
+    .answers("inviteLink", { address: link, isOpen: false })
     .answers("roomPrivacy", { isPrivate: true, openTo: "SpaceMembers", isListed: false, canChange: true });
   const page = await openPage(core);
   await page.getByRole("button", { name: "Night Radio" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Invite" }).click();
   await dialog(page).getByText("Recipients will land in #committee").waitFor();
   await dialog(page).getByText("This channel is private").waitFor();
+  await dialog(page).getByText("This link lets in only those who are invited.").waitFor();
 });
 
 test("the link of a closed space says that it lets nobody in by itself", async () => {
   const core = account().answers("inviteLink", { address: link, isOpen: false });
   const page = await openPage(core, { width: 940, height: 500 });
   await inviteToSpace(page);
-  await dialog(page).getByText("This space is private: the link lets in only those who are invited.").waitFor();
+  await dialog(page).getByText("This link lets in only those who are invited.").waitFor();
   expect(await row(page, "Jonas Weber").getByRole("button", { name: "Invite" }).isVisible()).toBe(true);
 });
 

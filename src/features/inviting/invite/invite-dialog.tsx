@@ -72,10 +72,10 @@ export function InviteDialog({ core, subject, system, onClose }: InviteDialogPro
         </ScrollArea>
         <hr className={styles.line} />
         <h3 className={styles.heading}>Or send a server invite link to a friend</h3>
-        {link?.isOpen === false && !isPrivate && (
+        {link?.isOpen === false && (
           <p className={styles.closed}>
             <Glyph name="WarningCircle" className={styles.warning} />
-            This space is private: the link lets in only those who are invited.
+            This link lets in only those who are invited.
           </p>
         )}
         <div className={styles.link}>
