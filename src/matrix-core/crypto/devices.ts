@@ -35,7 +35,7 @@ export function deviceOperations(context: SessionContext, link: CryptoLink, way:
 
   const toldNames = new Map<string, string | undefined>();
   const names = openErrands<{ readonly device: string; readonly name: string }>(context, "device-names", {
-    about: ({ device }) => `name of ${device}`,
+    about: ({ device }) => device,
     async learn() {
       for (const { id, name } of await known()) toldNames.set(id, name);
     },

@@ -79,7 +79,7 @@ export function startInbox(
     return endMs === undefined ? writeRules().then(writeEnd) : writeEnd().then(writeRules);
   };
   const modes = openErrands<ModeChange>(context, "room-modes", {
-    about: ({ roomId }) => `mode ${roomId}`,
+    about: ({ roomId }) => roomId,
     stands: ({ roomId }) => roomModes(told()).get(roomId),
     partOf: () => ({ type: PUSH_RULES }),
     show({ roomId, mode, endMs }) {

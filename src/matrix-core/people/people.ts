@@ -67,7 +67,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
       return { ...before, ignored_users: isIgnored ? { ...others, [userId]: {} } : others };
     };
   const ignoring = openErrands<Ignoring>(context, "ignored-people", {
-    about: ({ userId }) => `ignored ${userId}`,
+    about: ({ userId }) => userId,
     stands: ({ userId }) => Object.hasOwn(record(rooms.toldAccountData(0, IGNORED)?.ignored_users) ?? {}, userId),
     partOf: () => ({ type: IGNORED }),
     // What somebody wrote while they were ignored can be had only once the homeserver knows that they no longer are.

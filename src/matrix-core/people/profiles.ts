@@ -164,7 +164,7 @@ export function profileOperations(
     }
   };
   const fields = openErrands<Field>(context, "own-profile", {
-    about: ({ field }) => `own ${field}`,
+    about: ({ field }) => field,
     learn: async () => void (await profiles.read(userId)),
     stands({ field }) {
       const known = profiles.known(userId);
@@ -183,7 +183,7 @@ export function profileOperations(
     },
   });
   const nicknames = openErrands<Nickname>(context, "nicknames", {
-    about: ({ roomId }) => `nickname ${roomId}`,
+    about: ({ roomId }) => roomId,
     stands: ({ roomId }) => text(rooms.memberIn(roomId, userId)?.event.content.displayname),
     work: ({ roomId, name }, errand) => roomProfiles.set(roomId, { displayname: name }, errand.context),
   });

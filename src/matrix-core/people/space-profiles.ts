@@ -71,7 +71,7 @@ export function spaceProfileOperations(
     return refused;
   };
   const errands = openErrands<Change, readonly string[]>(context, "space-profiles", {
-    about: ({ spaceId }) => `profile in ${spaceId}`,
+    about: ({ spaceId }) => spaceId,
     // Another name may have been chosen for the space since. What this one has written there already is none.
     stands({ spaceId, change }, before) {
       const event = rooms.memberIn(spaceId, userId)?.event;

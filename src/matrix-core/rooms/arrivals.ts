@@ -70,7 +70,7 @@ export function watchArrivals(context: SessionContext, book: RoomBook): Arrivals
   };
   const joins = openErrands<Join, string>(context, "joins", {
     hearsOfWaits: true,
-    about: ({ idOrAlias }) => `join ${idOrAlias}`,
+    about: ({ idOrAlias }) => idOrAlias,
     // Whoever has declined meanwhile, or come and gone, stays out.
     stands: ({ idOrAlias }) => rooms.memberIn(idOrAlias, userId)?.event.event_id,
     async work({ idOrAlias, via }, errand) {

@@ -86,7 +86,7 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
   };
   const errands = openErrands<Move>(context, "channel-moves", {
     looksBack: true,
-    about: ({ channelId }) => `place of ${channelId}`,
+    about: ({ channelId }) => channelId,
     // Somebody may have moved it since, also back to where it was. Half a move is finished.
     stands: ({ channelId, fromId, toId }, before) =>
       before !== undefined && isListedBy(toId, channelId)

@@ -99,7 +99,7 @@ export function directMessageOperations(
   };
 
   const closings = openErrands<Closing>(context, "closed-conversations", {
-    about: ({ roomId }) => `closed ${roomId}`,
+    about: ({ roomId }) => roomId,
     stands: ({ roomId }) => rooms.toldAccountData(rooms.ensure(roomId), CLOSED_CONVERSATION)?.until,
     partOf: ({ roomId }) => ({ roomId, type: CLOSED_CONVERSATION }),
     show: ({ roomId, content }) => showAccountData(context, CLOSED_CONVERSATION, () => content, roomId),
@@ -148,7 +148,7 @@ export function directMessageOperations(
     return isPinned ? { ...others, [FAVOURITE]: favourite } : others;
   };
   const pinnings = openErrands<Pinning>(context, "pinned-rooms", {
-    about: ({ roomId }) => `tag ${roomId}`,
+    about: ({ roomId }) => roomId,
     stands: ({ roomId }) => FAVOURITE in tagsOf(roomId),
     partOf: ({ roomId }) => ({ roomId, type: "m.tag" }),
     show: (pinning) =>

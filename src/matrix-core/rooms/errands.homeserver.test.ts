@@ -536,6 +536,21 @@ test("a revocation waits for the invitation that is on its way", async () => {
   expect(await invitedTo(ada)).toEqual([]);
 });
 
+test("an invitation that waits for the homeserver's leave is taken back at once", async () => {
+  const { proxy, ada, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  const staff = await reader.createChannel(space, "staff", "Invited");
+  const isToSpace = (path: string) => path.endsWith("/invite") && decodeURIComponent(path).includes(space);
+  const body = { errcode: "M_LIMIT_EXCEEDED", error: "Too Many Requests", retry_after_ms: 25_000 };
+  proxy.intercept((_, path) => (isToSpace(path) ? { status: 429, body } : undefined));
+  reader.invite(staff, ada.userId).catch(() => undefined);
+  await vi.waitFor(() => expect(proxy.requests.filter(isToSpace)).not.toEqual([]), 10_000);
+  const began = performance.now();
+  await reader.revokeInvitation(staff, ada.userId);
+  expect(performance.now() - began).toBeLessThan(10_000);
+  expect(await invitedTo(ada)).toEqual([]);
+});
+
 test("what is left of a revocation puts out nobody who has joined or was invited again", async () => {
   const run = await readerBehindProxy();
   const { proxy, ada, reader } = run;

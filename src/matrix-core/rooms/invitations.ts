@@ -128,7 +128,7 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
   };
   const errands = openErrands<Invitation>(context, INVITATIONS, {
     looksBack: true,
-    about: ({ roomId, userId }) => `invitation ${userId} ${roomId}`,
+    about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     // They may have declined since, or been sent away.
     stands({ roomId, userId }, before) {

@@ -137,7 +137,7 @@ export function invitingOperations(
   };
   const revocations = openErrands<Revocation>(context, "revocations", {
     looksBack: true,
-    about: ({ roomId, userId }) => `invitation ${userId} ${roomId}`,
+    about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     // Somebody may have invited them again since.
     stands({ roomId, userId }, before) {

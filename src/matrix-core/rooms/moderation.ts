@@ -97,7 +97,7 @@ export function moderationOperations(
     };
   };
   const grants = openErrands<Grant>(context, "roles", {
-    about: ({ roomId, role: _, ...of }) => `role of ${"action" in of ? of.action : of.userId} ${roomId}`,
+    about: ({ roomId, role: _, ...of }) => `${"action" in of ? of.action : of.userId} ${roomId}`,
     stands({ roomId, role: _, ...of }) {
       const levels = rooms.state(rooms.ensure(roomId), POWER_LEVELS)?.content ?? {};
       if ("action" in of) return actionLevel(levels, of.action);
@@ -125,7 +125,7 @@ export function moderationOperations(
     takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
   };
   const verdicts = openErrands<Verdict>(context, "verdicts", {
-    about: ({ roomId, userId }) => `member ${userId} ${roomId}`,
+    about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     stands: ({ roomId, userId }, before) => lastVerdict(rooms.memberIn(roomId, userId)?.event, before),
     show: ({ roomId, userId }) => showGone(context, roomId, userId),

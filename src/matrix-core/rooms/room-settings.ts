@@ -193,7 +193,7 @@ export function roomSettingsOperations(
   });
 
   const privacies = openErrands<Privacy>(context, "privacy", {
-    about: ({ roomId }) => `privacy ${roomId}`,
+    about: ({ roomId }) => roomId,
     stands: ({ roomId }) => rooms.state(rooms.ensure(roomId), JOIN_RULES)?.event_id,
     async work({ roomId, isPrivate }, errand) {
       let isPublic = false;

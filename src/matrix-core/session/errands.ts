@@ -241,7 +241,7 @@ export function openErrands<Ask extends object, Result = void>(
       const hide = manner.show?.(ask);
       try {
         if (isBrokenOff) await synced;
-        const result = await (manner.about ? turns.run(`errand ${keyOf(ask)}`, takeTurn) : takeTurn());
+        const result = await (manner.about ? turns.run(`errand ${name} ${keyOf(ask)}`, takeTurn) : takeTurn());
         forget(errand);
         hide?.(true);
         return result;

@@ -67,7 +67,7 @@ export function openChanging(
   });
 
   const reactions = openErrands<Reaction>(context, "reactions", {
-    about: ({ itemId, key }) => `reaction ${itemId} ${bareEmoji(key)}`,
+    about: ({ itemId, key }) => `${itemId} ${bareEmoji(key)}`,
     // One that was taken off says no more what it was.
     stands: ({ itemId, key }) =>
       events

@@ -93,7 +93,7 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
   };
   const seeing = openErrands<Seen>(context, "seen-pins", {
     isQuiet: true,
-    about: ({ roomId }) => `seen pins ${roomId}`,
+    about: ({ roomId }) => roomId,
     // Another device may have seen newer ones since.
     stands: ({ roomId }) => seen(roomId),
     async work({ roomId, pinned }, { homeserver }) {
@@ -111,7 +111,7 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
     });
   };
   const pinning = openErrands<Pin>(context, "pins", {
-    about: ({ eventId }) => `pin ${eventId}`,
+    about: ({ eventId }) => eventId,
     stands: ({ roomId, eventId }) => told(roomId).includes(eventId),
     partOf: ({ roomId }) => ({ roomId, type: PINNED, isState: true }),
     show: ({ roomId, ...pin }) => underWay.show(roomId, { kind: "Pin", ...pin }),

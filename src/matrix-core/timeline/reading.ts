@@ -208,7 +208,7 @@ export function startReading(context: SessionContext) {
   const { rooms } = context;
   const told = openErrands<Read>(context, "reading", {
     isQuiet: true,
-    about: ({ roomId, part }) => `read ${part} ${roomId}`,
+    about: ({ roomId, part }) => `${part} ${roomId}`,
     // Another device may have moved the marker on.
     stands: ({ roomId, part }) => (part === MARKER ? fullyRead(context, rooms.ensure(roomId)) : undefined),
     async work({ roomId, eventId, part }, { homeserver }) {
