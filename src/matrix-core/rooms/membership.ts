@@ -13,7 +13,7 @@ const log = new Logger("matrix-core/rooms/membership");
 
 const DEPARTURE_LIMIT_MS = 5000;
 const SPACE_LIMIT_MS = 3000;
-/** So long a room is left later for what its reader has said there: some homeservers take one message in five seconds. */
+/** A room is left once its reader's last words are out, or none has got on for so long: some homeservers take one in a while. */
 const LAST_WORDS_MS = 30_000;
 
 /** A space to which the reader is invited with one of its channels. */
@@ -23,7 +23,7 @@ interface Following {
 }
 
 export interface LastWords {
-  /** Waits until none of a room's messages is on its way out, but at most so long. */
+  /** Waits until none of a room's messages is on its way out, but at most so long for any of them to get on. */
   readonly messagesSettled: (roomId: string, atMostMs: number, end?: AbortSignal) => Promise<void>;
 }
 
@@ -39,6 +39,7 @@ export function membershipOperations(
   /** Whoever leaves a channel and joins it again is in it then, however slow the homeserver is. */
   const inTurn = (roomId: string, work: () => Promise<void>): Promise<void> => turns.run(`member of ${roomId}`, work);
   const join = async (roomId: string, via: readonly string[]): Promise<void> => {
+    await stay(roomId);
     await inTurn(roomId, async () => void (await arrivals.join(roomId, via)));
     await arrivals.arrived(roomId);
   };
@@ -63,7 +64,7 @@ export function membershipOperations(
       await leaveNow(errand, roomId);
       await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
     });
-  const { leaveSpace, leaveRoom } = spaceLeaving(context, book, arrivals, leaveNow, leaveBy);
+  const { leaveSpace, leaveRoom, stay } = spaceLeaving(context, book, arrivals, leaveNow, leaveBy);
 
   const spacesToJoin = openErrands<Following>(context, "spaces-to-join", {
     async work({ spaceId, inviter }, errand) {

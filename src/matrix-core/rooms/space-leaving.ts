@@ -39,7 +39,7 @@ export function spaceLeaving(
   arrivals: Arrivals,
   leaveNow: Leave,
   leave: Leave,
-): { readonly leaveSpace: (spaceId: string) => Promise<void>; readonly leaveRoom: (roomId: string) => Promise<void> } {
+): Record<"leaveSpace" | "leaveRoom" | "stay", (roomId: string) => Promise<void>> {
   const { homeserver, rooms, userId } = context;
 
   const ownEvent = (roomId: string): MatrixEvent | undefined => rooms.memberIn(roomId, userId)?.event;
@@ -107,8 +107,10 @@ export function spaceLeaving(
       if (failure) throw failure.reason;
     },
   });
-  // Whoever comes back while that waits for the homeserver stays.
-  arrivals.follow((roomId) => void leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId)));
+  /** Whoever comes back while that waits for the homeserver stays. */
+  const stay = (roomId: string): Promise<void> =>
+    leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId));
+  arrivals.follow((roomId) => void stay(roomId));
 
   const leaveFrom = (spaceId: string, partIds: readonly string[]): Promise<void> => {
     // The old rooms of those that were upgraded would be back on the lists.
@@ -143,6 +145,7 @@ export function spaceLeaving(
     },
     /** It is left as a space without channels is, and an invitation is declined so. */
     leaveRoom: (roomId) => leaveFrom(roomId, []),
+    stay,
   };
 }
 

@@ -224,6 +224,30 @@ test("whoever writes faster than the homeserver takes it is told why the next me
   expect([...new Set(told)]).toEqual([1, 2]);
 });
 
+test("whoever leaves a room waits for all of its messages that get on, however long that takes, and not for others", async () => {
+  const outbox = outboxOver(async (body) => {
+    if (body === "five") return new Promise(() => undefined);
+    await new Promise((resolve) => setTimeout(resolve, 20_000));
+    return { event_id: `$sent ${body}` };
+  });
+  write(outbox, "one", "two", "three", "four", "five");
+  let isSettled = false;
+  void outbox.roomSettled(room.roomId, 30_000).then(() => {
+    isSettled = true;
+  });
+  const goOn = async (ms: number): Promise<void> => {
+    for (let left = ms; left > 0; left -= 5000) {
+      await vi.advanceTimersByTimeAsync(5000);
+      await settle();
+    }
+  };
+  await goOn(100_000);
+  const left = () => outbox.of(room.roomId).filter(({ state }) => state === "Sending").length;
+  expect([left(), isSettled]).toEqual([1, false]);
+  await goOn(20_000);
+  expect(isSettled).toBe(true);
+});
+
 test("a message leaves the outbox when it is back in the room, however that is told, and not while it waits", async () => {
   const answers = new Map<unknown, () => void>();
   const outbox = outboxOver(

@@ -187,10 +187,18 @@ export class Outbox {
     return this.#waitWhile(() => this.get(transactionId)?.state === "Sending", atMostMs, end);
   }
 
-  /** The same for all of a room's messages. Without a network none of them goes out soon. */
-  roomSettled(roomId: string, atMostMs: number, end?: AbortSignal): Promise<void> {
-    const isGoing = (): boolean => this.of(roomId).some(({ state }) => state === "Sending");
-    return this.#waitWhile(() => !this.#context.network.isOut && isGoing(), atMostMs, end);
+  /** The same for all of a room's messages, as long as they get on. Without a network none of them goes out soon. */
+  async roomSettled(roomId: string, atMostMs: number, end?: AbortSignal): Promise<void> {
+    const left = (): string =>
+      this.of(roomId)
+        .filter(({ state }) => state === "Sending")
+        .map(({ transactionId, uploadPercent }) => `${transactionId} ${uploadPercent}`)
+        .join();
+    let before = "";
+    while (!this.#context.network.isOut && !end?.aborted && left() !== before) {
+      before = left();
+      await this.#waitWhile(() => !this.#context.network.isOut && left() === before, atMostMs, end);
+    }
   }
 
   /** The same for all messages but those that wait and say why. */
