@@ -2,7 +2,6 @@ import type { Alert } from "../../shared/core-host-messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
-import { atOnce } from "../at-once.ts";
 import { atTime } from "../at-time.ts";
 import type { PushRules } from "../attention/push-rules.ts";
 import { PUSH_RULES } from "../attention/reader-wishes.ts";
@@ -26,7 +25,6 @@ import { findMissedMentions } from "./missed-mentions.ts";
 const log = new Logger("matrix-core/inbox/inbox");
 
 const RETRY_MS = 60_000;
-const MARKED_AT_ONCE = 5;
 
 interface ModeChange {
   readonly roomId: string;
@@ -130,8 +128,7 @@ export function startInbox(
         return { close: followAlerts(context, book, attention, rules, onAlert) };
       },
       async markAllRead(roomIds: readonly string[]): Promise<void> {
-        const inTurn = atOnce(MARKED_AT_ONCE);
-        const marked = await Promise.allSettled(roomIds.map((roomId) => inTurn(() => markRead(roomId))));
+        const marked = await Promise.allSettled(roomIds.map(markRead));
         const refused = marked.find((outcome) => outcome.status === "rejected");
         if (refused) throw refused.reason;
       },

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { RoomUnread, UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
+import { atOnce } from "../at-once.ts";
 import { arrivalOf, IS_MESSAGE, readPositionOf, unreadOf } from "../attention/unread.ts";
 import { ignoredPeople } from "../events/ignored.ts";
 import type { Follower } from "../interface.ts";
@@ -17,6 +18,9 @@ const log = new Logger("matrix-core/timeline/reading");
 
 /** Receipts of a timeline are throttled: they go out no more often than this. */
 const RECEIPT_PAUSE_MS = 2000;
+
+/** Whoever marks hundreds of rooms read has the homeserver hear of so many at once. */
+const MARKED_AT_ONCE = 5;
 
 /** The marker that the reader's clients share in a room. */
 export const FULLY_READ = "m.fully_read";
@@ -206,13 +210,15 @@ const MARKER = "marker";
 /** What the reader reads: what stands in an open timeline, or a whole room by a word. */
 export function startReading(context: SessionContext) {
   const { rooms } = context;
+  const someAtOnce = atOnce(MARKED_AT_ONCE);
   const told = openErrands<Read>(context, "reading", {
     isQuiet: true,
     about: ({ roomId, part }) => `${part} ${roomId}`,
     // Another device may have moved the marker on.
     stands: ({ roomId, part }) => (part === MARKER ? fullyRead(context, rooms.ensure(roomId)) : undefined),
     async work({ roomId, eventId, part }, { homeserver }) {
-      if (part === WITH_THREADS) await homeserver.readMarkers(roomId, { [FULLY_READ]: eventId, "m.read": eventId });
+      const all = { [FULLY_READ]: eventId, "m.read": eventId };
+      if (part === WITH_THREADS) await someAtOnce(() => homeserver.readMarkers(roomId, all));
       else if (part === MARKER) await homeserver.readMarkers(roomId, { [FULLY_READ]: eventId });
       else await homeserver.receipt(roomId, eventId, part);
     },
