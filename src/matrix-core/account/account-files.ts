@@ -91,7 +91,7 @@ export class AccountStore {
     return this.#look(recordIn);
   }
 
-  /** Whether the stored account holds messages that are not sent, or drafts. */
+  /** Whether a sign-out from the stored account may lose something of the reader's. */
   hasUnsent(): boolean {
     return this.#look(hasUnsent) ?? false;
   }

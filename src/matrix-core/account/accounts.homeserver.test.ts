@@ -7,7 +7,7 @@ import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRoom } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
-import type { CoreSession, SessionState } from "../interface.ts";
+import type { CoreApp, CoreSession, SessionState } from "../interface.ts";
 
 let ada: TestAccount;
 let proxy: HomeserverProxy;
@@ -356,6 +356,42 @@ test("what was not sent before the homeserver ended the session goes out after t
   const again = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
   expect((await reachSent(again, roomId)).at(-1)).toBe("not sent yet");
 });
+
+test.each<[string, SessionState["kind"], object, (app: CoreApp) => Promise<CoreSession>]>([
+  ["ended", "Ended", {}, (app) => app.loginWithPassword(proxy.address, ada.userName, ada.password)],
+  ["asked to sign in again", "SoftLoggedOut", { soft_logout: true }, (app) => app.resumeWithPassword(ada.password)],
+])(
+  "whom the reader banned as the homeserver %s is banned after the next sign-in",
+  async (_, kind, how, signInAgain) => {
+    const roomId = await ada.createRoom();
+    const { app, session } = await signIn();
+    await syncOf(session).reach("Running");
+    await followRoom(session, roomId);
+    const raiders = ["@one:talvero.test", "@two:talvero.test"];
+    const refused: unknown[] = [];
+    const limited = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 1000 } };
+    proxy.intercept((_, path) => (path.endsWith("/ban") ? limited : undefined));
+    for (const raider of raiders) session.ban(roomId, raider).catch((error: unknown) => refused.push(error));
+    await until(
+      () => proxy.requests.some((request) => request.endsWith("/ban")),
+      (isAsked) => isAsked,
+    );
+    const unknown = { status: 401, body: { errcode: "M_UNKNOWN_TOKEN", error: "expired", ...how } };
+    proxy.intercept((_, path) => (path.endsWith("/login") ? undefined : unknown));
+    await until(
+      () => proxy.requests.filter((request) => request.endsWith("/ban")).length,
+      (asked) => asked > raiders.length,
+    );
+    expect(refused).toEqual([]);
+    await reachEnd(session, kind);
+    proxy.intercept(undefined);
+    await signInAgain(app);
+    const members = `/rooms/${encodeURIComponent(roomId)}/members?membership=ban`;
+    const banned = async () =>
+      (await ada.call<{ chunk: { state_key: string }[] }>("GET", members)).chunk.map((event) => event.state_key).sort();
+    await expect.poll(banned).toEqual(raiders);
+  },
+);
 
 test("what was said in a room just before it is left arrives there", async () => {
   const [room, space] = await Promise.all([ada.createRoom({ name: "Garden" }), ada.createRoom({ space: true })]);

@@ -50,7 +50,7 @@ export interface OpenSession {
   endCalls(): void;
   /** Ends the session on the homeserver; gives whether that confirmed it. Close it afterwards. */
   logOut(): Promise<boolean>;
-  /** Whether there are messages that are not sent, or drafts. */
+  /** Whether a sign-out may lose something of the reader's. */
   hasUnsent(): boolean;
   /** Who ended the session for good, if anybody did. */
   readonly endedBy: "Reader" | "Homeserver" | undefined;

@@ -11,6 +11,13 @@ export const STAGED = "staged";
 /** What else of the reader's own is of use to the account's next session. */
 const VALUES = JSON.stringify(["crypto/unsaved-recovery-key", "gifs/favourites", "timeline/own-polls"]);
 
+/**
+ * What the reader did and the homeserver has yet to hear, as `session/errands.ts` notes it. Nobody would miss what only says
+ * how far they have read.
+ */
+const ERRANDS = "SELECT name, value FROM meta WHERE name GLOB 'errands/*'";
+const MISSED_ERRANDS = "SELECT 1 FROM meta WHERE name GLOB 'errands/*' AND name NOT GLOB 'errands/reading/*'";
+
 /** An account's own file, open, with what opens its seals and the folder that it lies in. */
 export interface OwnFile {
   readonly own: Database;
@@ -18,9 +25,10 @@ export interface OwnFile {
   readonly folder: string;
 }
 
-/** Whether there is a message that is not sent, or a draft. */
+/** Whether there is a message that is not sent, a draft, or something else that the homeserver has yet to hear. */
 export function hasUnsent(own: Database): boolean {
-  return own.get("SELECT 1 FROM outbox WHERE state != 'Sent' UNION ALL SELECT 1 FROM draft LIMIT 1") !== undefined;
+  const words = "SELECT 1 FROM outbox WHERE state != 'Sent' UNION ALL SELECT 1 FROM draft";
+  return own.get(`${words} UNION ALL ${MISSED_ERRANDS} LIMIT 1`) !== undefined;
 }
 
 /** Whether a session that is over leaves something that its reader would miss. */
@@ -31,7 +39,7 @@ export function hasWords(own: Database): boolean {
 }
 
 /**
- * Brings unsent messages, drafts and the like from an earlier session's file into the one of a new session. What is there
+ * Brings unsent messages, drafts, errands and the like from an earlier session's file into the one of a new session. What is there
  * already, from a copy of the same file, comes only once.
  */
 export async function takeWords(from: OwnFile, to: OwnFile): Promise<void> {
@@ -64,6 +72,9 @@ export async function takeWords(from: OwnFile, to: OwnFile): Promise<void> {
         sealedAnew(SEALED_FOR.draft, content),
         ...Object.values(row),
       );
+    }
+    for (const { name, value } of from.own.each<{ name: string; value: Uint8Array }>(ERRANDS)) {
+      to.own.run("INSERT OR REPLACE INTO meta (name, value) VALUES (?, ?)", name, sealedAnew(SEALED_FOR.errand, value));
     }
     for (const row of from.own.each<Record<string, string>>(
       "SELECT name, value FROM meta WHERE name IN (SELECT value FROM json_each(?))",

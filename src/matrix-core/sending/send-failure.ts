@@ -14,8 +14,6 @@ export type SendStep = "File" | "Encryption" | "Message";
 export function mayPass(error: unknown, faults: number, ageMs: number): boolean {
   if (!(error instanceof HomeserverError)) return faults < TRIES;
   if (error.kind === "OtherServer") return ageMs < AWAY_MS;
-  // Without a valid sign-in nothing can be said of the message itself.
-  if (error.code === "M_UNKNOWN_TOKEN") return true;
   return error.mayPass;
 }
 

@@ -209,9 +209,9 @@ export function openErrands<Ask extends object, Result = void>(
           if (end.aborted) throw error;
           // Who is on a journey loses nothing.
           if (!network.isOut) errand.failures += 1;
-          const mayPass = error instanceof HomeserverError && mayPassFor(error) && errand.failures < MOST_TRIES;
-          // Nobody is told of a failure where the homeserver has only asked to wait.
-          const isOnlyLate = error instanceof HomeserverError && error.kind === "RateLimited" && !manner.hearsOfWaits;
+          const mayPass = error instanceof HomeserverError && error.mayPass && errand.failures < MOST_TRIES;
+          // Nobody is told of a failure where the homeserver has only asked to wait, or to sign in again.
+          const isOnlyLate = mayPass && (error.isSignedOut || (error.kind === "RateLimited" && !manner.hearsOfWaits));
           if (!mayPass || !(errand.isBegun || !isAwaited || isOnlyLate)) throw error;
           if (manner.isQuiet) firstWord.resolve(undefined as Result);
           note(errand);
@@ -252,7 +252,7 @@ export function openErrands<Ask extends object, Result = void>(
         hide?.(false);
         if (isOutdated) return undefined as Result;
         if (ending.signal.aborted) throw new CoreError({ kind: "Failed", message: "it was taken back" });
-        const mayStand = isAwaited && error instanceof HomeserverError && mayPassFor(error);
+        const mayStand = isAwaited && error instanceof HomeserverError && error.mayPass;
         if (manner.looksBack && mayStand) start({ ...noted, isLeft: true }, "Failure").catch(noteFailure);
         throw error;
       }
@@ -328,6 +328,3 @@ export async function errandsDone(own: Database, atMostMs: number, olderMs = Num
   const end = new AbortController().signal;
   for (const limit = performance.now() + atMostMs; isAny() && performance.now() < limit; ) await pause(LOOK_MS, end);
 }
-
-/** Whoever has to sign in again finds it going on. */
-const mayPassFor = (error: HomeserverError): boolean => error.mayPass || error.code === "M_UNKNOWN_TOKEN";

@@ -47,9 +47,14 @@ export class HomeserverError extends CoreError {
     return this.#body;
   }
 
-  /** Whether the same request may succeed later: no answer, a busy or a failing homeserver. */
+  /** Whether the session has ended, or waits for its reader to sign in again: nothing can be said of the request itself. */
+  get isSignedOut(): boolean {
+    return this.code === "M_UNKNOWN_TOKEN";
+  }
+
+  /** Whether the same request may succeed later: no answer, a busy or a failing homeserver, or after the next sign-in. */
   get mayPass(): boolean {
-    return ["Network", "RateLimited", "Server", "OtherServer"].includes(this.kind);
+    return this.isSignedOut || ["Network", "RateLimited", "Server", "OtherServer"].includes(this.kind);
   }
 
   /** Whether the homeserver may have done it all the same, and only its answer was lost. */

@@ -23,7 +23,7 @@ export interface AccountRequests {
   resumeWithPassword(password: string): void;
   resumeWithBrowser(): void;
   signOut(): void;
-  /** Whether a sign-out loses something that the reader wrote: messages that are not sent yet, or drafts. */
+  /** Whether a sign-out may lose something of the reader's: drafts, messages, or what else the homeserver has yet to hear. */
   hasUnsent(): boolean;
   /** Tries again to open the stored account. Fails when that is still not possible. */
   reopenAccount(): void;

@@ -20,7 +20,7 @@ const SIGN_OUT_QUESTION: ConfirmationQuestion = {
   danger: true,
 };
 
-const UNSENT_TEXT = " Drafts and messages that are not sent yet are lost.";
+const UNSENT_TEXT = " Drafts and whatever is not sent yet are lost.";
 
 const SIGN_OUT_PROBLEM = "The sign-out failed. The log holds the details.";
 
