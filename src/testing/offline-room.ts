@@ -22,16 +22,12 @@ export function offlineRoom(roomId = "!room:test", folder?: string) {
   answer(context, {});
   const room = context.rooms.ensure(roomId);
   context.database.run("UPDATE room SET membership = 'join' WHERE number = ?", room);
-  const member = { type: "m.room.member", content: { membership: "join" } };
-  for (const user of [READER, ADA]) {
-    context.rooms.setState(room, {
-      ...member,
-      event_id: `$${user}`,
-      sender: user,
-      state_key: user,
-      origin_server_ts: 0,
-    });
-  }
+  const join = (place: number, user: string, displayname?: string): void => {
+    const content = { membership: "join", ...(displayname === undefined ? {} : { displayname }) };
+    const event = { type: "m.room.member", event_id: `$${user}`, sender: user, state_key: user, origin_server_ts: 0 };
+    context.rooms.setState(place, { ...event, content });
+  };
+  for (const user of [READER, ADA]) join(room, user);
   const take = (incoming: readonly IncomingEvent[], gap: boolean, missed = false): void => {
     takeOwnStep(context, () => {
       context.events.appendLive(room, incoming, gap ? { before: "before", since: "since" } : undefined);
@@ -43,6 +39,13 @@ export function offlineRoom(roomId = "!room:test", folder?: string) {
     ...session,
     roomId,
     room,
+    /** Gives the reader a conversation with somebody. */
+    befriend(userId: string, name?: string): void {
+      const conversation = context.rooms.ensure(`!${userId}`);
+      context.database.run("UPDATE room SET membership = 'join' WHERE number = ?", conversation);
+      join(conversation, userId, name);
+      context.rooms.setAccountData(0, "m.direct", { [userId]: [`!${userId}`] });
+    },
     /** The room as an open timeline. */
     open: (aroundEventId?: string) => session.follow(roomId, aroundEventId),
     /** New events, as a sync would bring them. */

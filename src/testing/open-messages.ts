@@ -2,7 +2,6 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { startMessages } from "../matrix-core/account/messages.ts";
 import { openAppParts } from "../matrix-core/app/app-operations.ts";
 import type { CoreSession, CoreTimeline } from "../matrix-core/interface.ts";
-import type { RoomEntry } from "../matrix-core/rooms/room-entry.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import type { SearchResults } from "../shared/core-port/reading.ts";
 import type { UnreadStart } from "../shared/core-port/rooms.ts";
@@ -67,11 +66,10 @@ export async function followRoom(session: CoreSession, roomId: string, limitMs =
 export function openMessages(account: TestAccount, folder?: string) {
   const session = plainSession(account, folder);
   const app = openAppParts(session.context.folder);
-  const entries = new Map<string, RoomEntry>();
   const messages = startMessages({
     context: session.context,
     app,
-    book: { entries, goOnIn: () => undefined, placeOf: () => undefined },
+    book: { entries: new Map(), goOnIn: () => undefined, placeOf: () => undefined },
     gifs: { bytes: async () => new Uint8Array() },
     letIn: async () => undefined,
     openDirectMessage: async () => {
@@ -81,8 +79,6 @@ export function openMessages(account: TestAccount, folder?: string) {
   });
   return {
     context: session.context,
-    /** The rooms on the reader's lists: none but those that a test puts there. */
-    entries,
     ...messages.operations,
     sync: session.sync,
     /** Where the room's unread messages begin, as the page is told first; nothing when all is read. */

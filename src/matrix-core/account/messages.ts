@@ -21,7 +21,6 @@ import { type RoomView, viewRoom } from "../events/room-view.ts";
 import type { GifService } from "../gifs/gif-service.ts";
 import type { CoreRoomFiles, CoreThreadList, CoreTimeline, Follower } from "../interface.ts";
 import { MediaLibrary } from "../media/media-library.ts";
-import { partners } from "../rooms/direct-messages.ts";
 import { inviteLink, roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { ItemIds } from "../sending/item-ids.ts";
@@ -157,7 +156,6 @@ export function startMessages(options: MessagesOptions) {
         uploadLimit,
         withEmoji,
         emojiUsed: app.emojiUsed,
-        partners: () => partners(context, book),
         sendToPerson: (userId, document) => sayTo({ userId }, document),
       }),
   });

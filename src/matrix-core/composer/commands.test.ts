@@ -4,7 +4,6 @@ import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
 import { said as adaSays, offlineRoom } from "../../testing/offline-room.ts";
 import { answer } from "../../testing/plain-session.ts";
-import type { RoomEntry } from "../rooms/room-entry.ts";
 import { marked } from "../text/marked.ts";
 import { commandOf, namedPerson } from "./commands.ts";
 import { withEmoticons } from "./emoticons.ts";
@@ -60,8 +59,7 @@ test("words for a friend go to nobody in the room who has their name", async () 
   const room = offlineRoom();
   answer(room.context, { members: async () => [] });
   const box = (await room.open()).timeline.composer();
-  const friend = { number: 99, membership: "join", summary: { partnerId: "@ada:elsewhere" } } as RoomEntry;
-  room.entries.set("!friend:test", friend);
+  room.befriend("@ada:elsewhere");
   const refused = { kind: "Refused", command: "Msg", reason: "SeveralPeople", person: "ada" };
   expect(await box.send("/msg ada I quit")).toEqual(refused);
   await room.close();

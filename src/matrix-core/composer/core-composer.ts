@@ -11,7 +11,6 @@ import type {
 } from "../../shared/core-port/composing.ts";
 import type { ItemId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { SendFailure } from "../../shared/core-port/messages.ts";
-import type { PersonFace } from "../../shared/core-port/people.ts";
 import { type EditorDocument, EMPTY_DOCUMENT } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import {
@@ -21,6 +20,7 @@ import {
   SLASH_COMMANDS,
 } from "../../shared/slash-commands.ts";
 import { answeredBy, threadRootOf } from "../events/event-kinds.ts";
+import { friendsOf } from "../events/friends.ts";
 import type { RoomView } from "../events/room-view.ts";
 import type { CoreComposer } from "../interface.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
@@ -63,8 +63,6 @@ interface ComposerParts {
   /** Turns emoticons into emoji, if the reader wants that; in an edited text those that weren't there before. */
   readonly withEmoji: (document: EditorDocument, before?: EditorDocument) => Promise<EditorDocument>;
   readonly emojiUsed: (emoji: string) => void;
-  /** Those whom the reader has a conversation with. */
-  readonly partners: () => readonly PersonFace[];
   /** Sends a text to somebody; gives the conversation that it went to. */
   readonly sendToPerson: (userId: string, document: EditorDocument) => Promise<string>;
 }
@@ -275,7 +273,7 @@ export class Composer implements CoreComposer {
     // Whoever is mentioned is known without a look at all the others.
     const mentioned = namedPerson(rest, []);
     // A friend may be meant who isn't in this room, where somebody else can go by their name.
-    const people = async () => [...(await this.#people(["join", "invite"])), ...this.#parts.partners()];
+    const people = async () => [...(await this.#people(["join", "invite"])), ...friendsOf(this.#parts.context.rooms)];
     const person = "userId" in mentioned ? mentioned : namedPerson(rest, await people(), true);
     if ("reason" in person) return refused(person);
     if (person.rest === "") return refused({ reason: "NeedsText" });

@@ -6,6 +6,7 @@ import { LOOSE, type StoredEvent } from "../storage/event-store.ts";
 import type { Member } from "../storage/room-store.ts";
 import { shapeOf } from "../text/name-shape.ts";
 import { nameAmongOthers, nameToldApart, personOf } from "./face.ts";
+import { isFriendsName } from "./friends.ts";
 import { actionLevel, eventLevel, levelOf, ownLevels, type Powers, powersIn, ROLE_LEVELS } from "./power-levels.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
@@ -18,8 +19,8 @@ export interface RoomView {
   readonly roomId: string;
   readonly userId: string;
   /**
-   * Somebody whom the room does not know goes by their id. Whoever bears the name of a moderator above them has their id
-   * behind it, as they are not to pass for that one.
+   * Somebody whom the room does not know goes by their id. Whoever bears the name of a moderator above them, or of a friend of
+   * the reader's, has their id behind it, as they are not to pass for that one.
    */
   face(userId: string): PersonFace;
   /** None for somebody whom the room does not know. */
@@ -67,7 +68,8 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
     const own = personOf(room, person, rooms);
     const name = nameAmongOthers(own);
     const above = leadersNow().get(shapeOf(name));
-    const isTaken = above !== undefined && above > levelOf(powersNow(), person);
+    const isLeaders = above !== undefined && above > levelOf(powersNow(), person);
+    const isTaken = isLeaders || (person !== userId && isFriendsName(rooms, name, person));
     const face = { ...own, displayName: nameToldApart(name, person, isTaken) };
     faces.set(person, face);
     names.set(person, rooms.member(room, person) && face.displayName);

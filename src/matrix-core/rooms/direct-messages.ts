@@ -1,10 +1,9 @@
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
-import type { NewPicture, PersonFace } from "../../shared/core-port/people.ts";
+import type { NewPicture } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { AddFailure, NewGroup } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
-import { personOf } from "../events/face.ts";
 import { CLOSED_CONVERSATION } from "../events/own-data.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
@@ -68,15 +67,6 @@ export function conversationWith(
   }
   return latest;
 }
-
-/** Everybody whom the reader has a conversation of two with. */
-export const partners = (
-  { rooms }: Pick<SessionContext, "rooms">,
-  book: Pick<RoomBook, "entries">,
-): readonly PersonFace[] =>
-  [...book.entries.values()].flatMap(({ number, membership, summary: { partnerId } }) =>
-    membership === "join" && partnerId !== undefined ? personOf(number, partnerId, rooms) : [],
-  );
 
 export function directMessageOperations(
   context: SessionContext,

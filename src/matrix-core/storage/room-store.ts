@@ -237,6 +237,17 @@ export class RoomStore {
     );
   }
 
+  /** The names of people, each in a room by its id, as far as they and the reader are there. */
+  namesIn(places: readonly (readonly [userId: string, roomId: string])[]): { userId: string; name: unknown }[] {
+    return this.#database.all(
+      `SELECT state_key AS userId, event ->> '$.content.displayname' AS name FROM json_each(?) AS place
+       JOIN room ON room_id = place.value ->> 1 AND room.membership = 'join'
+       JOIN state ON room = number AND state.type = 'm.room.member' AND state_key = place.value ->> 0
+       AND state.membership IN ('join', 'invite')`,
+      JSON.stringify(places),
+    );
+  }
+
   /** The rooms whose known member list has somebody in them, by their numbers. */
   roomsOf(userId: string): number[] {
     return this.#database

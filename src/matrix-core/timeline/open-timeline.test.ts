@@ -795,6 +795,21 @@ test("a flood of reactions hides neither those of most people nor the reader's o
   expect(keys.slice(-2)).toEqual(["👍", "🎉"]);
 });
 
+test("whoever has the name of a friend of the reader's stands there with their id, and the friend without", async () => {
+  const room = offlineRoom();
+  room.befriend("@ben:test", "Ben Ode");
+  const names = { "@ben:test": "Ben Ode", "@eve:test": "B\u0435n Ode" };
+  for (const [userId, displayname] of Object.entries(names)) {
+    const content = { membership: "join", displayname };
+    room.context.rooms.setState(room.room, { ...said(""), type: "m.room.member", state_key: userId, content });
+    room.take({ event: said(userId, { sender: userId }) });
+  }
+  const chat = await room.open();
+  const shown = Object.keys(names).map((userId) => chat.find(userId).senderName);
+  expect(shown).toEqual(["Ben Ode", "B\u0435n Ode (@eve:test)"]);
+  await room.close();
+});
+
 test("whoever takes a moderator's name stands there with their id, until it is nobody else's", async () => {
   const eve = "@eve:test";
   const set = (type: string, key: string, content: Content): void =>
