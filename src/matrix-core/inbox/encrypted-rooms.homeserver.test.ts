@@ -136,3 +136,23 @@ test("a mention and a reply in a thread wait also once an open room has closed t
   expect(rows()).toMatchObject([{ unreadMentions: 1, unreadMessages: 82 }]);
   await network.close();
 });
+
+test("what waits after signing in waits also once its room was opened: a mention, and replies to the reader", async () => {
+  const homeserver = inject("homeserver");
+  const [kim, ada] = [await newAccount(homeserver, "kim"), await newAccount(homeserver, "ada")];
+  const room = await ada.createRoom({ name: "Trip", open: true });
+  await kim.join(room);
+  const root = await kim.say(room, "shall we?");
+  await kim.call("POST", `/rooms/${encodeURIComponent(room)}/receipt/m.read/${encodeURIComponent(root)}`, {});
+  await ada.say(room, "Kim?", { "m.mentions": { user_ids: [kim.userId] } });
+  await ada.say(room, "we shall", { "m.relates_to": { rel_type: "m.thread", event_id: root } });
+  await ada.chatter(room, 20);
+  const { session } = await signIn(kim);
+  const rows = listRows((take) => session.followRoomList("roomsByName", take));
+  await until(rows, ([trip]) => trip?.unreadMessages === 22);
+  const reading = await followRoom(session, room);
+  await reading.reach((all) => all.some(({ body }) => body === "shall we?"));
+  await ada.say(room, "one more");
+  await until(rows, ([trip]) => trip?.unreadMessages === 23);
+  expect(rows()).toMatchObject([{ unreadMentions: 1 }]);
+});

@@ -3,8 +3,9 @@ import { judge } from "../attention/push-rules.ts";
 import { readWishes } from "../attention/reader-wishes.ts";
 import { readPositionOf } from "../attention/unread.ts";
 import { backgroundWork, forEachOf } from "../background-work.ts";
+import { MESSAGES } from "../events/event-kinds.ts";
 import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
-import { whereRefusedForGood } from "../session/homeserver-error.ts";
+import { whereNotOffered, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredRoom } from "../storage/room-store.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
@@ -22,10 +23,10 @@ interface Gap {
 
 /**
  * Reads what the sync has left out of encrypted rooms, the newest first. The homeserver tells who is mentioned in a gap only
- * where it can read the messages.
+ * where it can read the messages. Some only count these mentions, and list none: there the rooms that have any are read too.
  */
 export function findMissedMentions(context: SessionContext, source: EventSource): () => void {
-  const { database, rooms, events, changes, synced, closing, userId } = context;
+  const { database, homeserver, rooms, events, changes, synced, closing, userId } = context;
   const gaps = (): Readonly<Record<string, Gap>> => rooms.kept(KEPT) ?? {};
 
   /**
@@ -57,7 +58,8 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
   /** A sync tells also of rooms that the reader has just left, or declined to join. */
   const gapIn = ({ room: number, roomId, gap }: RoomChange): Gap | undefined => {
     const room = gap ? rooms.room(roomId) : undefined;
-    const live = room?.membership === "join" && room.encryption ? events.live(number) : undefined;
+    const isToRead = room?.membership === "join" && (room.encryption || room.highlightCount > 0);
+    const live = isToRead ? events.live(number) : undefined;
     if (!room || live?.before === undefined) return undefined;
     const since = missedSince(room, live.segment);
     return since === undefined
@@ -65,9 +67,25 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
       : { end: live.before, since: Math.min(since, gaps()[roomId]?.since ?? since) };
   };
 
+  let listing: Promise<boolean> | undefined;
+  const listsMentions = async (): Promise<boolean> => {
+    listing ??= homeserver.background.notifications({ limit: 1, only: "highlight" }).then(
+      () => true,
+      whereNotOffered(() => false),
+    );
+    try {
+      return await listing;
+    } catch (error) {
+      listing = undefined;
+      throw error;
+    }
+  };
+
   const readGap = async (roomId: string, { end, since }: Gap): Promise<void> => {
-    if (rooms.room(roomId)?.membership !== "join") return;
-    const changedEvents = await source.matchingSince(roomId, { types: ["m.room.encrypted"] }, since, end);
+    const room = rooms.room(roomId);
+    if (room?.membership !== "join" || (!room.encryption && (await listsMentions()))) return;
+    const types = room.encryption ? ["m.room.encrypted"] : [...MESSAGES];
+    const changedEvents = await source.matchingSince(roomId, { types }, since, end);
     // Told together: an edit comes before the message that it changes.
     takeOwnStep(context, () =>
       changesOf(roomChange({ room: rooms.ensure(roomId), roomId, changedEvents, summary: true })),

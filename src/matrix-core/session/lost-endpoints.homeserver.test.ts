@@ -193,6 +193,21 @@ test.each<[string, Row]>([
     },
   ],
   [
+    "a list of mentions",
+    {
+      lost: /\/notifications$/,
+      async does({ kim, ada, signInAgain }) {
+        const room = await ada.createRoom({ name: "Trip", open: true });
+        await kim.join(room);
+        await ada.say(room, "Kim?", { "m.mentions": { user_ids: [kim.userId] } });
+        await ada.chatter(room, 10);
+        const session = await signInAgain();
+        const mentions = () => session.inboxMentions();
+        await expect.poll(mentions).toMatchObject({ mentions: [{ message: { preview: "Kim?" } }] });
+      },
+    },
+  ],
+  [
     "a directory of people",
     {
       lost: /\/user_directory\//,

@@ -1,6 +1,6 @@
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
-import { readSince } from "../attention/unread.ts";
+import { readPositionOf, readSince } from "../attention/unread.ts";
 import { isRedacted, MESSAGES } from "../events/event-kinds.ts";
 import { type MatrixEvent, relationOf, text } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
@@ -157,7 +157,7 @@ export class EventSource {
    * view of that has to hear, or mention the reader.
    */
   #write(roomId: string, incoming: readonly IncomingEvent[], write: () => void): void {
-    const { rooms, events, database } = this.#context;
+    const { rooms, events, database, userId } = this.#context;
     const room = rooms.ensure(roomId);
     const news = incoming.map(({ event }) => event).filter((event) => !events.placeOf(event.event_id)?.segment);
     const deletions = news.filter((event) => {
@@ -166,8 +166,10 @@ export class EventSource {
     });
     const told = news.flatMap(({ content }) => relationOf(content)?.target ?? []);
     const known = [...new Set(told)].filter((eventId) => events.placeOf(eventId)?.room === room);
-    // What is older came before this device or its reader, and no sync has left it out.
-    const since = readSince(this.#context, room);
+    // Until the history reaches back to what was read last, all of it may wait. Later what is older than this device, or than
+    // its reader's coming, was in no sync's gap.
+    const mayWait = readPositionOf(database, userId, room)?.isExact === false;
+    const since = mayWait ? 0 : readSince(this.#context, room);
     const missed = news.filter(({ type, origin_server_ts: time }) => MESSAGES.has(type) && time > since);
     const changed = [...known, ...missed.map(({ event_id: eventId }) => eventId)];
     if (deletions.length === 0 && changed.length === 0) {
