@@ -31,6 +31,6 @@ export function isFriendsName(rooms: RoomStore, name: string, userId: string): b
     names = { readAt: performance.now(), bearers };
     known.set(rooms, names);
   }
-  const bearers = names.bearers.get(shapeOf(name));
+  const bearers = names.bearers.size > 0 ? names.bearers.get(shapeOf(name)) : undefined;
   return bearers !== undefined && (bearers.size > 1 || !bearers.has(userId));
 }

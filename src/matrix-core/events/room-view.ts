@@ -5,7 +5,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { LOOSE, type StoredEvent } from "../storage/event-store.ts";
 import type { Member } from "../storage/room-store.ts";
 import { shapeOf } from "../text/name-shape.ts";
-import { nameAmongOthers, nameToldApart, personOf } from "./face.ts";
+import { nameAmongOthers, nameToldApart, personFace, personOf } from "./face.ts";
 import { isFriendsName } from "./friends.ts";
 import { actionLevel, eventLevel, levelOf, ownLevels, type Powers, powersIn, ROLE_LEVELS } from "./power-levels.ts";
 
@@ -23,6 +23,8 @@ export interface RoomView {
    * the reader's, has their id behind it, as they are not to pass for that one.
    */
   face(userId: string): PersonFace;
+  /** Somebody by a name that they had, in the same way. */
+  called(userId: string, name: string): string;
   /** None for somebody whom the room does not know. */
   nameOf(userId: string): string | undefined;
   readonly maySend: boolean;
@@ -64,13 +66,16 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
     leaders = found;
     return found;
   };
-  const look = (person: string): PersonFace => {
-    const own = personOf(room, person, rooms);
-    const name = nameAmongOthers(own);
+  const toldApart = (person: string, named: PersonFace): string => {
+    const name = nameAmongOthers(named);
     const above = leadersNow().get(shapeOf(name));
     const isLeaders = above !== undefined && above > levelOf(powersNow(), person);
     const isTaken = isLeaders || (person !== userId && isFriendsName(rooms, name, person));
-    const face = { ...own, displayName: nameToldApart(name, person, isTaken) };
+    return nameToldApart(name, person, isTaken);
+  };
+  const look = (person: string): PersonFace => {
+    const own = personOf(room, person, rooms);
+    const face = { ...own, displayName: toldApart(person, own) };
     faces.set(person, face);
     names.set(person, rooms.member(room, person) && face.displayName);
     return face;
@@ -89,6 +94,7 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
     roomId,
     userId,
     face: (person) => faces.get(person) ?? look(person),
+    called: (person, name) => toldApart(person, personFace(person, name)),
     nameOf(person) {
       if (!names.has(person)) look(person);
       return names.get(person);

@@ -1,5 +1,6 @@
 import type { MemberFace, MemberGroups, Verification } from "../../shared/core-port/people.ts";
-import { profileFace } from "../events/face.ts";
+import { nameToldApart, profileFace } from "../events/face.ts";
+import { isFriendsName } from "../events/friends.ts";
 import { levelOf, type Powers, powersIn, powersOf, ROLE_LEVELS, roleOf } from "../events/power-levels.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { RoomChange } from "../session/changes.ts";
@@ -109,11 +110,15 @@ export class RoomMembers {
       this.#put(userId, undefined);
       return;
     }
+    const face = profileFace(userId, member.event.content);
+    const isReader = userId === this.#context.userId;
+    const isTaken = !isReader && isFriendsName(this.#context.rooms, face.displayName, userId);
     this.#put(userId, {
-      ...profileFace(userId, member.event.content),
+      ...face,
+      displayName: nameToldApart(face.displayName, userId, isTaken),
       verification: this.#verifications.get(userId) ?? "NotVerified",
       isCrowned: powers.makers.includes(userId) && levelOf(powers, userId) >= ROLE_LEVELS.Admin,
-      isReader: userId === this.#context.userId,
+      isReader,
     });
   }
 

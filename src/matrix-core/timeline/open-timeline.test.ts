@@ -807,6 +807,9 @@ test("whoever has the name of a friend of the reader's stands there with their i
   const chat = await room.open();
   const shown = Object.keys(names).map((userId) => chat.find(userId).senderName);
   expect(shown).toEqual(["Ben Ode", "B\u0435n Ode (@eve:test)"]);
+  const content = { membership: "ban", displayname: "Ben Ode" };
+  room.take({ event: { ...said(""), type: "m.room.member", state_key: "@eve:test", content } });
+  expect(chat.rows().at(-1)?.system).toEqual({ kind: "Banned", member: "Ben Ode (@eve:test)" });
   await room.close();
 });
 

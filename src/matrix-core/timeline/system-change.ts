@@ -1,6 +1,5 @@
 import type { SystemChange } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
-import { nameAmongOthers, personFace } from "../events/face.ts";
 import type { RoomView } from "../events/room-view.ts";
 import { type Content, type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { drawableText, PORTION } from "../text/drawable.ts";
@@ -64,7 +63,7 @@ function memberChange(
   view: RoomView,
 ): SystemChange | undefined {
   const name = text(content.displayname) ?? text(before.displayname);
-  const member = name === undefined ? view.face(userId).displayName : nameAmongOthers(personFace(userId, name));
+  const member = name === undefined ? view.face(userId).displayName : view.called(userId, name);
   switch (content.membership) {
     case "join":
       return before.membership === "join" ? undefined : { kind: "Joined", member };
