@@ -115,14 +115,15 @@ test("with 2,000 cards on show a further page draws only its own", async () => {
   const core = livelyAccount().answers("searchDirectory", { rooms: many(0, 2000), next: "more" });
   const page = await openPage(core, { prepare: notesDrawings });
   await explore(page);
-  const lastCard = (name: string) => page.getByText(name, { exact: true }).waitFor({ state: "attached" });
-  await lastCard("room 1999");
+  const card = (name: string) => page.getByText(name, { exact: true });
+  await card("room 1999").waitFor({ state: "attached" });
   const next = core.holds("searchDirectory");
-  await cards(page).last().scrollIntoViewIfNeeded();
+  // A look for each card's role takes a busy machine longer than a page may take.
+  await card("room 1999").scrollIntoViewIfNeeded();
   const { answer } = await next;
   await drawnSince(page);
   answer({ rooms: many(2000, 30) });
-  await lastCard("room 2029");
+  await card("room 2029").waitFor({ state: "attached" });
   expect(subjectsOf(await drawnSince(page), "room", "onChoose")).toHaveLength(30);
 });
 
