@@ -723,6 +723,8 @@ async function outcomesOf([end, meanwhile, faults = []]: Run): Promise<readonly 
 
     const isUndone = meanwhile === "decides otherwise";
     for (const { undo, beside } of deeds) await (isUndone ? undo : beside)?.();
+    // The next sync tells of the last fifty events alone.
+    if (isUndone) await ada.chatter(stage.house, 60);
     const decided = await tell();
     proxy.intercept(askingToWait(500));
     await running(await (await (end === "closed" ? folder : copy).open()).restore());

@@ -91,7 +91,7 @@ export function startMessages(options: MessagesOptions) {
     return viewRoom(context, room.number, roomId);
   };
 
-  const changing = openChanging(context, underWay, ids, outbox);
+  const changing = openChanging(context, underWay, ids, outbox, source);
   const actingIn = (room: RoomView): Acting => new Acting(context, room, underWay, changing);
   const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) => actingIn(view(roomId)).endPoll(poll));
   const cancel = cancelling(context, outbox, changing);

@@ -67,6 +67,8 @@ interface Manner<Ask, Result> {
   readonly partOf?: (ask: Ask) => Piece;
   /** Has that told where the sync may leave it out, as it does with members. */
   readonly learn?: (ask: Ask) => Promise<void>;
+  /** Has that told which came about while the app was closed and lies in a gap of the sync. */
+  readonly catchUp?: (ask: Ask) => Promise<void>;
   /** Shows it as done. Gives what ends that, once the homeserver has taken it or refuses it. */
   readonly show?: (ask: Ask) => (isDone: boolean) => void;
   /** Whoever asks waits for the homeserver's first word alone, and hears of no failure that may pass. */
@@ -190,6 +192,7 @@ export function openErrands<Ask extends object, Result = void>(
     let isToLook = isBrokenOff && noted.stood !== undefined;
     const isAsItWas = async (): Promise<boolean> => {
       await manner.learn?.(ask);
+      await manner.catchUp?.(ask);
       isToLook = false;
       const { part, whole, isLearned } = noted.stood ?? {};
       // Nothing was known of it.

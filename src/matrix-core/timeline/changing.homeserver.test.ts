@@ -2,6 +2,7 @@ import { expect, inject, onTestFinished, test, vi } from "vitest";
 import { newAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { openMessages } from "../../testing/open-messages.ts";
+import { Phone } from "../../testing/phone.ts";
 
 const LIMITED = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 20_000 } };
 
@@ -15,8 +16,17 @@ test("the next run finishes what the homeserver asked to wait for, and the last 
   const club = await reader.follow(room);
   await club.timeline.composer().send("at seven");
   await club.reach((rows) => rows.at(-1)?.isLocalEcho === false);
-  proxy.intercept((_, path) => (path.includes("/send/") ? LIMITED : undefined));
-  const { itemId } = club.find("at seven");
+  const { itemId, eventId = "" } = club.find("at seven");
+  const phone = new Phone(kim);
+  const reactions = () => phone.about(room, eventId, "m.reaction");
+  await club.timeline.composer().react(itemId, "👍");
+  expect(await reactions()).toHaveLength(1);
+  proxy.intercept((_, path) => (/\/(send|redact)\//.test(path) ? LIMITED : undefined));
+  // Taken off again.
+  club.timeline
+    .composer()
+    .react(itemId, "👍")
+    .catch(() => undefined);
   for (const text of ["at eight", "at nine"])
     club.timeline
       .composer()
@@ -28,10 +38,5 @@ test("the next run finishes what the homeserver asked to wait for, and the last 
   const next = openMessages(kim, reader.context.folder);
   onTestFinished(next.close);
   await next.sync();
-  const told = async (): Promise<string | undefined> => {
-    const path = `/rooms/${encodeURIComponent(room)}/messages?dir=b&limit=1`;
-    const { chunk } = await kim.call<{ chunk: { content: { body?: string } }[] }>("GET", path);
-    return chunk[0]?.content.body;
-  };
-  await vi.waitFor(async () => expect(await told()).toBe("* at nine"), 20_000);
+  await vi.waitFor(async () => expect([await phone.texts(room), await reactions()]).toEqual([["at nine"], []]), 20_000);
 });

@@ -6,14 +6,17 @@ import type { ItemIds } from "../sending/item-ids.ts";
 import type { Outbox } from "../sending/outbox.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
+import type { EventSource } from "./event-source.ts";
 import type { Doing, UnderWay } from "./under-way.ts";
 
 /** A reaction can wait for as long for the message that it is for. */
 const DAY_MS = 24 * 3_600_000;
+
+const ANNOTATION = "m.annotation";
 
 interface Place {
   readonly roomId: string;
@@ -49,8 +52,13 @@ export function openChanging(
   underWay: UnderWay,
   ids: ItemIds,
   outbox: Pick<Outbox, "settled">,
+  source: Pick<EventSource, "related">,
 ): Changing {
   const { turns, events, rooms, userId } = context;
+
+  const catchUp = async (roomId: string, eventId: string | undefined, relation = ""): Promise<void> => {
+    if (eventId !== undefined) await source.related(roomId, eventId, relation).catch(whereRefusedForGood(() => false));
+  };
 
   /** The reader's last change of that kind. */
   const lastChange = ({ eventId, type, content }: Change): string | undefined =>
@@ -61,25 +69,30 @@ export function openChanging(
   const changes = openErrands<Change>(context, "changes", {
     about: ({ eventId, type, content }) => `${relationOf(content)} ${type} ${eventId}`,
     stands: lastChange,
+    catchUp: ({ roomId, eventId, content }) => catchUp(roomId, eventId, relationOf(content)),
     show: ({ eventId, shown }) => underWay.show(eventId, shown),
     // A vote goes before the end of its poll.
     work: (change, errand) => turns.run(change.eventId, () => sendLoose(errand, change)),
   });
 
+  /** Of a message that is on its way, once it has arrived. */
+  const eventOf = ({ roomId, itemId }: Reaction): string | undefined =>
+    ids.eventOf(itemId) ?? events.sentAs(rooms.numberOf(roomId) ?? 0, ids.transactionOf(itemId) ?? "");
   const reactions = openErrands<Reaction>(context, "reactions", {
     about: ({ itemId, key }) => `${itemId} ${bareEmoji(key)}`,
     // One that was taken off says no more what it was.
-    stands: ({ itemId, key }) =>
+    stands: (reaction) =>
       events
-        .related(ids.eventOf(itemId) ?? "", "m.annotation")
-        .filter((one) => one.event.sender === userId && (isRedacted(one) || isSameKey(keyOf(one.event), key)))
+        .related(eventOf(reaction) ?? "", ANNOTATION)
+        .filter((one) => one.event.sender === userId && (isRedacted(one) || isSameKey(keyOf(one.event), reaction.key)))
         .map(({ event }) => event.event_id),
+    catchUp: (reaction) => catchUp(reaction.roomId, eventOf(reaction), ANNOTATION),
     show: ({ itemId, key, isAdded }) => underWay.show(itemId, { kind: "Reaction", key, isAdded }),
-    async work({ roomId, itemId, key, isAdded }, errand) {
-      const transactionId = ids.transactionOf(itemId);
+    async work(reaction, errand) {
+      const { roomId, key, isAdded } = reaction;
+      const transactionId = ids.transactionOf(reaction.itemId);
       if (transactionId !== undefined) await outbox.settled(transactionId, DAY_MS, errand.end);
-      const room = rooms.numberOf(roomId) ?? 0;
-      const eventId = ids.eventOf(itemId) ?? (transactionId && events.sentAs(room, transactionId));
+      const eventId = eventOf(reaction);
       // It was cancelled.
       if (!eventId) return;
       const own = ownReactions(context, eventId, key);
@@ -107,7 +120,7 @@ export function openChanging(
 
 export function reactionsTo({ events }: Pick<SessionContext, "events">, eventId: string, key: string): StoredEvent[] {
   return events
-    .related(eventId, "m.annotation")
+    .related(eventId, ANNOTATION)
     .filter((reaction) => isSameKey(keyOf(reaction.event), key) && !isRedacted(reaction));
 }
 
@@ -126,7 +139,7 @@ export const isSameKey = (one: string | undefined, other: string): boolean =>
 const relationOf = (content: Content): string | undefined => text(record(content["m.relates_to"])?.rel_type);
 
 async function addReaction(errand: Errand, { roomId, eventId }: Place, key: string): Promise<void> {
-  const content = { "m.relates_to": { rel_type: "m.annotation", event_id: eventId, key } };
+  const content = { "m.relates_to": { rel_type: ANNOTATION, event_id: eventId, key } };
   try {
     await sendLoose(errand, { roomId, type: "m.reaction", content });
   } catch (error) {
