@@ -21,7 +21,7 @@ import { watchIdentity } from "./identity-watch.ts";
 import { keepDeviceKnown } from "./known-device.ts";
 import { recoveryOperations } from "./recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
-import { recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
+import { type IdentityFacts, recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
 import { isKeyLost } from "./unsaved-key.ts";
 import { startVerifying } from "./verifying.ts";
 
@@ -51,7 +51,7 @@ export function startEncryption(
   const hasPassed = (): boolean => keptValue(own, PASSED) === true && !isKeyLost(own, recoveryKeyId(rooms));
   const status = told<RecoveryStatus>(recoveryStatusOf(undefined));
   const step = told<RecoveryStep>(recoveryStepOf(undefined, hasPassed()));
-  /** The homeserver has refused something that recovery needs. */
+  /** The homeserver has refused something that recovery needs. It would do so each time, and keep the reader from their rooms. */
   let isRefused = false;
   const notice = told<EncryptionNotice>({});
 
@@ -64,25 +64,30 @@ export function startEncryption(
     const verification: VerificationLine | undefined = request ? { kind: "Request", request } : ownLine;
     tellNew(notice, present({ verification, recovery: recoveryNoticeOf(facts) }));
   };
-  watch.facts.follow((facts) => {
-    tellNew(status, recoveryStatusOf(facts));
+  const tellRecovery = (facts: IdentityFacts): void => {
     const next = recoveryStepOf(facts, hasPassed());
     if ((next.kind === "Passed") !== hasPassed()) keepValue(own, PASSED, next.kind === "Passed" ? true : undefined);
-    tellNew(step, isRefused ? { kind: "Passed" } : next);
+    const goesWithout = isRefused && next.kind !== "Passed";
+    tellNew(status, goesWithout ? "NotOffered" : recoveryStatusOf(facts));
+    tellNew(step, goesWithout ? { kind: "Passed" } : next);
     tellNotice();
+  };
+  watch.facts.follow(tellRecovery);
+  watch.stalled.follow((how) => {
+    if (watch.facts.value) return;
+    tellNew(step, { kind: "Passed" });
+    if (how === "Refused") tellNew(status, "NotOffered");
   });
-  watch.stalled.follow(() => tellNew(step, recoveryStepOf(watch.facts.value, true)));
   verifying.state.follow(tellNotice);
 
   const recovery = recoveryOperations(context, link, watch, recoveryKey, typedPassword);
-  /** Whoever is refused it is let in without: they would be refused each time, and never get to their rooms. */
   const setUpRecovery = async (): Promise<string> => {
     try {
       return await recovery.setUpRecovery();
     } catch (error) {
       const failure = isRequestFailure(error) ? homeserverError(error) : error;
       isRefused = failure instanceof HomeserverError && !failure.mayPass;
-      if (isRefused) tellNew(step, { kind: "Passed" });
+      if (isRefused && watch.facts.value) tellRecovery(watch.facts.value);
       throw failure;
     }
   };

@@ -30,7 +30,7 @@ const mustSetUp = (facts: IdentityFacts): boolean => recoveryStatusOf(facts) ===
 export interface IdentityWatch {
   readonly facts: Told<IdentityFacts>;
   /** Told when the homeserver goes on failing at these questions, though not at others, or knows none of them. */
-  readonly stalled: Told<true>;
+  readonly stalled: Told<"Failing" | "Refused">;
   /** Asks now. Fails without a network. */
   check(): Promise<IdentityFacts>;
   close(): void;
@@ -38,7 +38,7 @@ export interface IdentityWatch {
 
 export function watchIdentity(context: SessionContext, link: CryptoLink): IdentityWatch {
   const facts = told<IdentityFacts>();
-  const stalled = told<true>();
+  const stalled = told<"Failing" | "Refused">();
   let timer: NodeJS.Timeout | undefined;
   /** What the recovery key opens stands in the account's data, which the first answer brings. */
   let isSynced = false;
@@ -82,12 +82,12 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
           const failure = isRequestFailure(error) ? homeserverError(error) : error;
           if (failure instanceof HomeserverError && failure.mayPass) {
             failures += 1;
-            if (failures === FAILURES_AWAITED && failure.kind === "Server") stalled.tell(true);
+            if (failures === FAILURES_AWAITED && failure.kind === "Server") stalled.tell("Failing");
             checkIn(waitAfter(failure, failures, LONGEST_WAIT_MS));
           } else {
             // What has changed would not be told again. Asked again, it would fail again.
             log.warn("the account's encryption could not be checked", { error });
-            stalled.tell(true);
+            stalled.tell("Refused");
           }
         },
       );

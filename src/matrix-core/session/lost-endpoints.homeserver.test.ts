@@ -92,6 +92,7 @@ const goesWithout = async ({ session, kim }: Reader): Promise<void> => {
   await until(step, (now) => now?.kind === "SetUp" || now?.kind === "Passed");
   if (step()?.kind === "SetUp") await expect(session.setUpRecovery()).rejects.toThrow("Not for you");
   await until(step, (now) => now?.kind === "Passed");
+  await until(latest<string>(session.followRecovery), (now) => now === "NotOffered");
   const { timeline } = await followRoom(session, await kim.createRoom());
   expect(await timeline.composer().send("here")).toEqual({ kind: "Sent" });
 };
