@@ -142,14 +142,24 @@ test("a space is left although one of its channels can't be yet", async () => {
   expect(await joined(kim)).toBe(0);
 });
 
-test("a channel under deletion stands nowhere, also while that waits for the homeserver", async () => {
-  const { proxy, reader } = await readerBehindProxy();
+test("a channel under deletion stands on nobody's list outside of its space, however long it takes", async () => {
+  const { proxy, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");
   const chess = await reader.createChannel(space, "chess", "SpaceMembers");
+  for (const roomId of [space, chess]) await ada.join(roomId);
   const onTheirOwn = new Set<number>();
-  reader.followRail(({ rooms }) => void onTheirOwn.add(rooms.roomCount));
-  void failFirst(proxy, new RegExp(`PUT .*${chess}/state/m\\.room\\.power_levels`), "Refused");
+  for (const one of [reader, await syncedReader(ada)]) {
+    one.followRail(({ rooms }) => void onTheirOwn.add(rooms.roomCount));
+  }
+  let isClosing = false;
+  proxy.intercept((method, path) => {
+    if (path.endsWith("/kick")) return "Late";
+    if (isClosing || method !== "PUT" || !path.includes("power_levels")) return undefined;
+    isClosing = true;
+    return { status: 502, body: "bad gateway" };
+  });
   await reader.deleteChannel(chess);
+  await vi.waitFor(async () => expect(await joined(ada)).toBe(1));
   expect([...onTheirOwn]).toEqual([0]);
 });
 

@@ -145,12 +145,7 @@ export function roomSettingsOperations(
     const alias = "m.room.canonical_alias";
     return [
       ["JoinRule", () => close(roomId, errand)],
-      [
-        "Space",
-        async () => {
-          for (const space of listing(roomId)) await writeState(by, space.summary.roomId, CHILD, roomId, {});
-        },
-      ],
+      ["Members", () => removeOthers(roomId, errand)],
       [
         "Addresses",
         async () => {
@@ -166,7 +161,13 @@ export function roomSettingsOperations(
           if (text(told.alias)) await writeState(by, roomId, alias, "", {});
         },
       ],
-      ["Members", () => removeOthers(roomId, errand)],
+      // Whoever is in it yet would find it among the rooms outside of any space.
+      [
+        "Space",
+        async () => {
+          for (const space of listing(roomId)) await writeState(by, space.summary.roomId, CHILD, roomId, {});
+        },
+      ],
       ["Leave", () => leaveBy(errand, roomId)],
     ];
   };
