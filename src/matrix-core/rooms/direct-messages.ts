@@ -2,7 +2,6 @@ import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import type { NewPicture } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { AddFailure, NewGroup } from "../../shared/core-port/rooms.ts";
-import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { CLOSED_CONVERSATION } from "../events/own-data.ts";
 import { type Content, record } from "../matrix-event.ts";
@@ -21,8 +20,6 @@ import type { MakeRoom } from "./making.ts";
 import type { membershipOperations } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
-
-const log = new Logger("matrix-core/rooms/direct-messages");
 
 const FAVOURITE = "m.favourite";
 const PATIENCE_MS = 5000;
@@ -97,12 +94,7 @@ export function directMessageOperations(
   });
 
   /** Those whose invitation had no answer while the reader waited. They heard of no failure, and would not ask again. */
-  const lateInvitations = openErrands<Invitation>(context, "late-invitations", {
-    async work(invitation, errand) {
-      errand.begin();
-      await invitations.invite(invitation);
-    },
-  });
+  const lateInvitations = openErrands<Invitation>(context, "late-invitations", { work: invitations.invite });
   /**
    * Invites as many as can be invited; gives those who can't. Where the homeserver lets the reader invite only some in a
    * time, the others are invited after this has answered. Fails without a homeserver.
@@ -124,11 +116,7 @@ export function directMessageOperations(
     // Nobody else can be invited then, and each try may take a minute.
     if (failed?.error instanceof HomeserverError && failed.error.kind === "Network") throw failed.error;
     await within(GROUP_LIMIT_MS, Promise.all(others.map(inviteOne)));
-    for (const userId of unanswered) {
-      lateInvitations.run(present({ roomId, userId, as })).catch((error: unknown) => {
-        log.warn("somebody could not be invited after all", { roomId, error });
-      });
-    }
+    for (const userId of unanswered) void lateInvitations.runInBackground(present({ roomId, userId, as }));
     return refused;
   };
 
@@ -152,10 +140,7 @@ export function directMessageOperations(
   });
 
   const emptyRooms = openErrands<{ readonly roomId: string }>(context, "empty-rooms", {
-    async work({ roomId }, errand) {
-      errand.begin();
-      await errand.homeserver.leaveRoom(roomId);
-    },
+    work: async ({ roomId }, { homeserver }) => void (await homeserver.leaveRoom(roomId)),
   });
   /** Conversations whose people could not be invited without a network: the reader's next try is to go on with them. */
   const begun = new Map<string, string>();
@@ -176,10 +161,7 @@ export function directMessageOperations(
       const refused = await inviteAll(roomId, people, people.length > 1 ? "Group" : "Partner");
       begun.delete(key);
       if (refused.length === people.length) {
-        const left = emptyRooms.run({ roomId }).catch((error: unknown) => {
-          log.warn("a conversation without anybody could not be left", { roomId, error });
-        });
-        await within(PATIENCE_MS, left);
+        await within(PATIENCE_MS, emptyRooms.runInBackground({ roomId }));
         throw refused[0]?.error;
       }
       const invited = people.filter((userId) => refused.every((one) => one.userId !== userId));
@@ -204,11 +186,7 @@ export function directMessageOperations(
     const { roomId } = known.summary;
     if (known.membership === "invite") await acceptInvitation(roomId);
     // It can be read and written in before the homeserver has taken that.
-    else if (known.isClosed) {
-      closings
-        .run({ roomId, content: {} })
-        .catch((error) => log.warn("an opened conversation stays closed", { roomId, error }));
-    }
+    else if (known.isClosed) void closings.runInBackground({ roomId, content: {} });
     return roomId;
   };
 

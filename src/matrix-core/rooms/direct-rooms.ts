@@ -1,11 +1,8 @@
-import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { texts } from "../matrix-event.ts";
 import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeAccountData } from "../sync/own-step.ts";
-
-const log = new Logger("matrix-core/rooms/direct-rooms");
 
 const PATIENCE_MS = 5000;
 
@@ -21,7 +18,6 @@ export function openDirectRooms(context: SessionContext): MarkDirect {
     readonly userIds: readonly string[];
   }
   const errands = openErrands<Mark>(context, "direct-rooms", {
-    isQuiet: true,
     work: ({ roomId, userIds }, errand) =>
       changeAccountData(errand.context, "m.direct", (direct) => {
         const missing = userIds.filter((userId) => !texts(direct[userId]).includes(roomId));
@@ -32,10 +28,5 @@ export function openDirectRooms(context: SessionContext): MarkDirect {
         };
       }),
   });
-  return async (roomId, userIds) => {
-    const marked = errands.run({ roomId, userIds }).catch((error: unknown) => {
-      log.warn("a room could not be marked as a direct conversation", { roomId, error });
-    });
-    await within(PATIENCE_MS, marked);
-  };
+  return async (roomId, userIds) => void (await within(PATIENCE_MS, errands.runInBackground({ roomId, userIds })));
 }

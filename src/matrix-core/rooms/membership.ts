@@ -1,4 +1,3 @@
-import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -8,8 +7,6 @@ import type { MarkDirect } from "./direct-rooms.ts";
 import { serverOf, serversOf } from "./links.ts";
 import type { RoomBook } from "./room-book.ts";
 import { namesOneOf, spaceLeaving } from "./space-leaving.ts";
-
-const log = new Logger("matrix-core/rooms/membership");
 
 const DEPARTURE_LIMIT_MS = 5000;
 const SPACE_LIMIT_MS = 3000;
@@ -67,8 +64,7 @@ export function membershipOperations(
   const { leaveSpace, leaveRoom, stay } = spaceLeaving(context, book, arrivals, leaveNow, leaveBy);
 
   const spacesToJoin = openErrands<Following>(context, "spaces-to-join", {
-    async work({ spaceId, inviter }, errand) {
-      errand.begin();
+    async work({ spaceId, inviter }) {
       // The reader may have answered that invitation meanwhile.
       if (rooms.room(spaceId)?.membership === "invite") await join(spaceId, [serverOf(inviter)]);
     },
@@ -85,10 +81,7 @@ export function membershipOperations(
         namesOneOf(rooms, new Set([summary.roomId]), channel),
     );
     if (!space) return;
-    const joined = spacesToJoin.run({ spaceId: space.summary.roomId, inviter }).catch((error: unknown) => {
-      log.info("the space of a channel could not be joined", { roomId, error });
-    });
-    await within(SPACE_LIMIT_MS, joined);
+    await within(SPACE_LIMIT_MS, spacesToJoin.runInBackground({ spaceId: space.summary.roomId, inviter }));
   };
 
   return {

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
-import { expect, inject, onTestFinished, test } from "vitest";
+import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { Role } from "../../shared/core-port/people.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
-import { type PlainReader, syncedReader } from "../../testing/plain-reader.ts";
+import { type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 
 const ROLES: readonly Role[] = ["Member", "Moderator", "Admin"];
@@ -217,7 +217,7 @@ test("a channel that is deleted goes nowhere after it has left its space", async
   expect(new Set(await Promise.all(places))).toEqual(new Set([undefined]));
 });
 
-test("a room that was opened counts as open, though it can't be listed in the directory", async () => {
+test("a room that was opened counts as open, though it can't be listed in the directory yet", async () => {
   const proxy = await openHomeserverProxy(inject("homeserver"));
   onTestFinished(() => proxy.close());
   const kim = await newAccount(proxy.address, "kim");
@@ -226,4 +226,17 @@ test("a room that was opened counts as open, though it can't be listed in the di
   proxy.intercept((_, path) => (path.includes("/directory/list/") ? { status: 500, body: {} } : undefined));
   await reader.setRoomPrivate(room, false);
   expect(await reader.roomPrivacy(room)).toMatchObject({ isPrivate: false, isListed: false });
+  proxy.intercept(undefined);
+  await vi.waitFor(async () => expect(await reader.roomPrivacy(room)).toMatchObject({ isListed: true }), 20_000);
+
+  // Nor does a private one stay listed where the app ends between the two.
+  const path = `/directory/list/room/${encodeURIComponent(room)}`;
+  proxy.intercept((method, asked) => (method === "PUT" && asked.includes("join_rules") ? "Unanswered" : undefined));
+  reader.setRoomPrivate(room, true).catch(() => undefined);
+  const rule = `/rooms/${encodeURIComponent(room)}/state/m.room.join_rules`;
+  await vi.waitFor(async () => expect(await kim.call("GET", rule)).toMatchObject({ join_rule: "invite" }), 20_000);
+  await reader.close();
+  proxy.intercept(undefined);
+  await plainReader(kim, reader.context.folder).sync();
+  await vi.waitFor(async () => expect(await kim.call("GET", path)).toEqual({ visibility: "private" }), 20_000);
 });

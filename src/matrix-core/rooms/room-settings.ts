@@ -38,6 +38,12 @@ interface Privacy {
   readonly isPrivate: boolean;
 }
 
+/** Whether the homeserver's directory is to list a room. */
+interface Listing {
+  readonly roomId: string;
+  readonly visibility: "public" | "private";
+}
+
 /** A room's name, topic, picture, privacy and place, and the end of a channel. */
 export function roomSettingsOperations(
   context: SessionContext,
@@ -193,9 +199,18 @@ export function roomSettingsOperations(
     },
   });
 
+  const listings = openErrands<Listing>(context, "listings", {
+    about: ({ roomId }) => roomId,
+    work: async ({ roomId, visibility }, by) => void (await by.homeserver.setDirectoryVisibility(roomId, visibility)),
+  });
   const privacies = openErrands<Privacy>(context, "privacy", {
     about: ({ roomId }) => roomId,
-    stands: ({ roomId }) => rooms.state(rooms.ensure(roomId), JOIN_RULES)?.event_id,
+    // Where the rule says so already, its room may yet have to be listed, or taken off the list.
+    stands({ roomId, isPrivate }, before) {
+      const rule = rooms.state(rooms.ensure(roomId), JOIN_RULES);
+      const isWritten = (rule?.content.join_rule === "invite") === isPrivate;
+      return isWritten && before !== undefined ? before : rule?.event_id;
+    },
     async work({ roomId, isPrivate }, errand) {
       let isPublic = false;
       await changeState(errand.context, roomId, JOIN_RULES, "", (rule) => {
@@ -204,11 +219,8 @@ export function roomSettingsOperations(
         isPublic = allow.length === 0;
         return isPublic ? { join_rule: "public" } : { ...rule, join_rule: "restricted", allow };
       });
-      const visibility = isPublic ? "public" : "private";
       // The rule is what counts, and it stands. Who may write it need not be allowed to list rooms, nor need there be a list.
-      await errand.homeserver.setDirectoryVisibility(roomId, visibility).catch((error: unknown) => {
-        log.warn("a room's place in the directory could not be changed", { roomId, visibility, error });
-      });
+      await within(PATIENCE_MS, listings.runInBackground({ roomId, visibility: isPublic ? "public" : "private" }));
     },
   });
 

@@ -97,6 +97,11 @@ export interface Errands<Ask, Result> {
    * asked for again, before it has ended or after a failure that may not have been one, goes on where the first one stands.
    */
   run(ask: Ask): Promise<Result>;
+  /**
+   * Carries one out for which nobody waits: it goes on over every failure that may pass, and of a refusal only the log hears.
+   * Completes with the homeserver's first word.
+   */
+  runInBackground(ask: Ask): Promise<void>;
   /** Ends those that are wanted no more; completes once none of their requests is on its way. */
   drop(isUnwanted: (ask: Ask) => boolean, reason?: Stop): Promise<void>;
 }
@@ -158,10 +163,15 @@ export function openErrands<Ask extends object, Result = void>(
     own.run("DELETE FROM meta WHERE name = ?", `${PLACE}${name}/${errand.id}`);
   };
 
-  const start = (noted: Noted<Ask>, from: "Reader" | "Failure" | "Disk", isAgain = false): Promise<Result> => {
+  const start = (
+    noted: Noted<Ask>,
+    from: "Reader" | "Background" | "Failure" | "Disk",
+    isAgain = false,
+  ): Promise<Result> => {
     const { ask } = noted;
     const isBrokenOff = from === "Disk";
-    const isAwaited = from === "Reader" && !manner.isQuiet;
+    const isQuiet = manner.isQuiet || from === "Background";
+    const isAwaited = from === "Reader" && !isQuiet;
     const ending = new AbortController();
     const end = AbortSignal.any([closing, ending.signal]);
     const firstWord = Promise.withResolvers<Result>();
@@ -216,7 +226,7 @@ export function openErrands<Ask extends object, Result = void>(
           // Nobody is told of a failure where the homeserver has only asked to wait, or to sign in again.
           const isOnlyLate = mayPass && (error.isSignedOut || (error.kind === "RateLimited" && !manner.hearsOfWaits));
           if (!mayPass || !(errand.isBegun || !isAwaited || isOnlyLate)) throw error;
-          if (manner.isQuiet) firstWord.resolve(undefined as Result);
+          if (isQuiet) firstWord.resolve(undefined as Result);
           note(errand);
           log.debug("an errand has to wait", { name, id: noted.id, error });
           const wait = network.isOut ? LONGEST_WAIT_MS : waitAfter(error, errand.failures, LONGEST_WAIT_MS);
@@ -226,7 +236,7 @@ export function openErrands<Ask extends object, Result = void>(
     };
     const takeTurn = async (): Promise<Result> => {
       const isToLearn = manner.learn !== undefined && errand.stood?.part === null;
-      if (from === "Reader" && manner.stands && (errand.stood === undefined || isToLearn)) {
+      if (!isBrokenOff && manner.stands && (errand.stood === undefined || isToLearn)) {
         const isLearned =
           isToLearn &&
           (await manner.learn?.(ask).then(
@@ -263,7 +273,7 @@ export function openErrands<Ask extends object, Result = void>(
     running.set(keyOf(ask), errand);
     note(errand);
     errand.outcome = carryOut();
-    errand.answer = manner.isQuiet ? Promise.race([errand.outcome, firstWord.promise]) : errand.outcome;
+    errand.answer = isQuiet ? Promise.race([errand.outcome, firstWord.promise]) : errand.outcome;
     return errand.answer;
   };
   const noteFailure = (error: unknown): void => {
@@ -275,17 +285,20 @@ export function openErrands<Ask extends object, Result = void>(
     start(noted, "Disk").catch(noteFailure);
   }
 
+  const run = (ask: Ask, from: "Reader" | "Background"): Promise<Result> => {
+    const before = running.get(keyOf(ask));
+    const isSame = before !== undefined && JSON.stringify(before.ask) === JSON.stringify(ask);
+    if (isSame && !before.isLeft) return before.answer;
+    before?.stop("Outdated");
+    const id = isSame ? before.id : newId();
+    // What is on its way yet may change that.
+    const stood = before ? undefined : standing(ask);
+    return start({ id, ask, isBegun: false, isLeft: false, failures: 0, stood }, from, isSame);
+  };
+
   return {
-    run(ask) {
-      const before = running.get(keyOf(ask));
-      const isSame = before !== undefined && JSON.stringify(before.ask) === JSON.stringify(ask);
-      if (isSame && !before.isLeft) return before.answer;
-      before?.stop("Outdated");
-      const id = isSame ? before.id : newId();
-      // What is on its way yet may change that.
-      const stood = before ? undefined : standing(ask);
-      return start({ id, ask, isBegun: false, isLeft: false, failures: 0, stood }, "Reader", isSame);
-    },
+    run: (ask) => run(ask, "Reader"),
+    runInBackground: (ask) => run(ask, "Background").then(() => undefined, noteFailure),
     async drop(isUnwanted, reason = "Unwanted") {
       const unwanted = [...running.values()].filter(({ ask }) => isUnwanted(ask));
       for (const errand of unwanted) {

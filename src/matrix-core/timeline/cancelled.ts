@@ -23,7 +23,6 @@ export function cancelling(
 ): (message: Cancelled) => void {
   const { rooms, events, changes } = context;
   const work = async (message: Cancelled, errand: Errand): Promise<void> => {
-    errand.begin();
     const { roomId, transactionId } = message;
     const known = (): string | undefined => events.sentAs(rooms.numberOf(roomId) ?? 0, transactionId);
     const told = async (): Promise<string | undefined> => {
@@ -40,6 +39,6 @@ export function cancelling(
   };
   const errands = openErrands(context, "cancelled", { work });
   return (message) => {
-    if (outbox.cancel(message.transactionId)) errands.run(message).catch(() => undefined);
+    if (outbox.cancel(message.transactionId)) void errands.runInBackground(message);
   };
 }

@@ -1,6 +1,5 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
-import { Logger } from "../../shared/log.ts";
 import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import { SEEN_PINS } from "../events/own-data.ts";
 import type { Follower } from "../interface.ts";
@@ -11,8 +10,6 @@ import type { SessionContext } from "../session/session-context.ts";
 import { changeState, takeOwnAccountData } from "../sync/own-step.ts";
 import { openPinnedList } from "./pinned-list.ts";
 import type { UnderWay } from "./under-way.ts";
-
-const log = new Logger("matrix-core/timeline/pins");
 
 const PINNED = "m.room.pinned_events";
 /** So many are remembered: once some of them are unpinned, those behind them are no news. */
@@ -92,7 +89,6 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
     };
   };
   const seeing = openErrands<Seen>(context, "seen-pins", {
-    isQuiet: true,
     about: ({ roomId }) => roomId,
     // Another device may have seen newer ones since.
     stands: ({ roomId }) => seen(roomId),
@@ -106,9 +102,7 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
     const before = seen(roomId);
     if (newest.length === before.length && newest.every((id, index) => id === before[index])) return;
     takeOwnAccountData(context, SEEN_PINS, { pinned: newest }, roomId);
-    seeing.run({ roomId, pinned: newest }).catch((error: unknown) => {
-      log.debug("the reader's other devices don't hear which pins were seen", { roomId, error });
-    });
+    void seeing.runInBackground({ roomId, pinned: newest });
   };
   const pinning = openErrands<Pin>(context, "pins", {
     about: ({ eventId }) => eventId,
