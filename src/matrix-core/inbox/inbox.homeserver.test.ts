@@ -1,6 +1,8 @@
-import { expect, inject, test, vi } from "vitest";
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { latest, type PlainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -101,6 +103,25 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   await reader.setRoomMode(room, undefined);
   expect(await reader.roomMode(room)).toBeUndefined();
 });
+
+test.each([403, 502])(
+  "a mute that runs out is not ended again and again where the homeserver answers %i",
+  async (status) => {
+    const proxy = await openHomeserverProxy(inject("homeserver"));
+    onTestFinished(() => proxy.close());
+    const kim = await newAccount(proxy.address, "kim");
+    const room = await kim.createRoom();
+    const reader = await syncedReader(kim);
+    await reader.muteUntil(room, Date.now() + 500);
+    const isEnd = (request: string): boolean => /^DELETE .*pushrules/.test(request);
+    proxy.intercept((method, path) =>
+      isEnd(`${method} ${path}`) ? { status, body: { errcode: "M_UNKNOWN" } } : undefined,
+    );
+    await vi.waitFor(() => expect(proxy.requests.filter(isEnd)).not.toEqual([]), 10_000);
+    await sleep(3000);
+    expect(proxy.requests.filter(isEnd).length).toBeLessThan(5);
+  },
+);
 
 test("mentions from before this device signed in have their senders' names, and quote what they answer", async () => {
   const [kim, ada, cleo] = await Promise.all([person("kim"), person("ada"), person("cleo")]);

@@ -1,7 +1,6 @@
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
-import { Logger } from "../../shared/log.ts";
 import { atTime } from "../at-time.ts";
 import type { PushRules } from "../attention/push-rules.ts";
 import { PUSH_RULES } from "../attention/reader-wishes.ts";
@@ -21,10 +20,6 @@ import type { Reading } from "../timeline/reading.ts";
 import { type AlertRules, followAlerts } from "./alerts.ts";
 import { openMentions } from "./mentions.ts";
 import { findMissedMentions } from "./missed-mentions.ts";
-
-const log = new Logger("matrix-core/inbox/inbox");
-
-const RETRY_MS = 60_000;
 
 interface ModeChange {
   readonly roomId: string;
@@ -94,20 +89,22 @@ export function startInbox(
 
   // Mutes that end by themselves, on whichever device is there at the time
   let endWait: (() => void) | undefined;
+  /** Those that were ended here, by their rooms and times: one that the homeserver refuses to end is still there. */
+  const ended = new Set<string>();
   const waitForMutes = (): void => {
     endWait?.();
     let next: { readonly roomId: string; readonly endMs: number } | undefined;
     for (const { summary } of book.entries.values()) {
       const endMs = summary.isMuted ? attention.muteEndOf(summary.roomId) : undefined;
-      if (endMs !== undefined && (next === undefined || endMs < next.endMs)) next = { roomId: summary.roomId, endMs };
+      if (endMs === undefined || ended.has(`${summary.roomId} ${endMs}`)) continue;
+      if (next === undefined || endMs < next.endMs) next = { roomId: summary.roomId, endMs };
     }
     if (next === undefined) return;
     const { roomId, endMs } = next;
     endWait = atTime(endMs, () => {
-      modes.run({ roomId, mode: "Unmuted" }).then(waitForMutes, (error: unknown) => {
-        log.debug("a mute that ran out could not be ended", { roomId, error });
-        endWait = atTime(Date.now() + RETRY_MS, waitForMutes);
-      });
+      ended.add(`${roomId} ${endMs}`);
+      void modes.runInBackground({ roomId, mode: "Unmuted" });
+      waitForMutes();
     });
   };
   const unfollow = context.changes.follow(({ accountData, rooms }) => {

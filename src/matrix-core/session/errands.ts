@@ -91,7 +91,7 @@ interface Running<Ask, Result> extends Noted<Ask> {
 /** Something that the reader did later counts in its place, or it is wanted no more, which whoever asked for it hears. */
 type Stop = "Outdated" | "Unwanted";
 
-export interface Errands<Ask, Result> {
+interface Errands<Ask, Result> {
   /**
    * Carries out an errand. It fails where the homeserver refuses it, and where nothing of it could be begun. The same one
    * asked for again, before it has ended or after a failure that may not have been one, goes on where the first one stands.

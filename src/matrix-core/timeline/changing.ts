@@ -1,7 +1,7 @@
 import { bareEmoji } from "../../shared/core-port/emoji.ts";
 import type { ItemId } from "../../shared/core-port/identifiers.ts";
 import { isRedacted } from "../events/event-kinds.ts";
-import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
+import { type Content, type MatrixEvent, record, relationOf, text } from "../matrix-event.ts";
 import type { ItemIds } from "../sending/item-ids.ts";
 import type { Outbox } from "../sending/outbox.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
@@ -63,13 +63,13 @@ export function openChanging(
   /** The reader's last change of that kind. */
   const lastChange = ({ eventId, type, content }: Change): string | undefined =>
     events
-      .related(eventId, relationOf(content))
+      .related(eventId, relationOf(content)?.type)
       .findLast((stored) => stored.event.type === type && stored.event.sender === userId && !isRedacted(stored))?.event
       .event_id;
   const changes = openErrands<Change>(context, "changes", {
-    about: ({ eventId, type, content }) => `${relationOf(content)} ${type} ${eventId}`,
+    about: ({ eventId, type, content }) => `${relationOf(content)?.type} ${type} ${eventId}`,
     stands: lastChange,
-    catchUp: ({ roomId, eventId, content }) => catchUp(roomId, eventId, relationOf(content)),
+    catchUp: ({ roomId, eventId, content }) => catchUp(roomId, eventId, relationOf(content)?.type),
     show: ({ eventId, shown }) => underWay.show(eventId, shown),
     // A vote goes before the end of its poll.
     work: (change, errand) => turns.run(change.eventId, () => sendLoose(errand, change)),
@@ -95,7 +95,7 @@ export function openChanging(
       const eventId = eventOf(reaction);
       // It was cancelled.
       if (!eventId) return;
-      const own = ownReactions(context, eventId, key);
+      const own = reactionsTo(context, eventId, key).filter(({ event }) => event.sender === userId);
       if (!isAdded) for (const { event } of own) await redact(errand, { roomId, eventId: event.event_id });
       else if (own.length === 0) await addReaction(errand, { roomId, eventId }, key);
     },
@@ -124,19 +124,12 @@ export function reactionsTo({ events }: Pick<SessionContext, "events">, eventId:
     .filter((reaction) => isSameKey(keyOf(reaction.event), key) && !isRedacted(reaction));
 }
 
-const ownReactions = (context: SessionContext, eventId: string | undefined, key: string): readonly StoredEvent[] =>
-  eventId === undefined
-    ? []
-    : reactionsTo(context, eventId, key).filter(({ event }) => event.sender === context.userId);
-
 export function keyOf(event: MatrixEvent): string | undefined {
   return text(record(event.content["m.relates_to"])?.key);
 }
 
 export const isSameKey = (one: string | undefined, other: string): boolean =>
   one !== undefined && bareEmoji(one) === bareEmoji(other);
-
-const relationOf = (content: Content): string | undefined => text(record(content["m.relates_to"])?.rel_type);
 
 async function addReaction(errand: Errand, { roomId, eventId }: Place, key: string): Promise<void> {
   const content = { "m.relates_to": { rel_type: ANNOTATION, event_id: eventId, key } };
