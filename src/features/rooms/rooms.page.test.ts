@@ -144,13 +144,15 @@ test("an invitation is answered once at a time, and its failures are told", asyn
   await page.getByRole("heading", { name: "Invitations" }).waitFor({ state: "detached" });
 });
 
-test("whoever floods the reader with invitations is ignored from any of them", async () => {
+test("whoever floods the reader with invitations moves no conversation out of sight, and is ignored from any of them", async () => {
   const from = { inviter: "Yuki Tanaka", inviterId: people.yuki.userId };
   const core = livelyAccount({ shown: { kind: "Home" } })
-    .starts("invitations", reset([room("Chess night", from), room("Win a prize", from)]))
+    .starts("invitations", reset([...Array(40).keys()].map((number) => room(`Win a prize ${number}`, from))))
     .answers("ignore", undefined);
   const page = await openPage(core);
-  await page.getByText("Win a prize").click({ button: "right" });
+  const conversation = page.getByRole("list", { name: "Direct Messages" }).getByRole("listitem").first();
+  expect(await conversation.evaluate((row) => row.getBoundingClientRect().bottom < innerHeight)).toBe(true);
+  await page.getByText("Win a prize 39").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Ignore" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Ignore" }).click();
   expect(await core.asked("ignore")).toEqual([people.yuki.userId]);

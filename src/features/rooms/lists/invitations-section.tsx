@@ -39,7 +39,7 @@ export function InvitationsSection({ core, landLater }: InvitationsSectionProps)
   return (
     <>
       <SectionHeading words="Invitations" />
-      <ul ref={tileFocus} aria-label="Invitations" className={rows.rows}>
+      <ul ref={tileFocus} aria-label="Invitations" className={classNames(rows.rows, styles.invitations)}>
         <GrowingRows rows={invitations}>
           {(room) => (
             <InvitationRow
