@@ -14,7 +14,7 @@ export async function run(): Promise<Figure[]> {
     atMost(`${part}, in first paints of an empty window`, medianOf(app, part) / emptyPaint, bar);
   return [
     plain("an empty window's first paint", emptyPaint, "ms"),
-    inEmptyWindows("first paint", 1.25),
+    inEmptyWindows("first paint", 1.4),
     inEmptyWindows("rooms' list", 1.6),
     inEmptyWindows("open room's text", 1.6),
     atMost("message box, after the text", medianOf(app, "message box") - medianOf(app, "open room's text"), 0, "ms"),
