@@ -110,12 +110,10 @@ export function directMessageOperations(
       }
       unanswered.delete(userId);
     };
-    const [first = ownId, ...others] = userIds;
-    await within(GROUP_LIMIT_MS, inviteOne(first));
-    const [failed] = refused;
-    // Nobody else can be invited then, and each try may take a minute.
-    if (failed?.error instanceof HomeserverError && failed.error.kind === "Network") throw failed.error;
-    await within(GROUP_LIMIT_MS, Promise.all(others.map(inviteOne)));
+    // All of them are on the disk at once: the app's end is not to leave some out.
+    await within(GROUP_LIMIT_MS, Promise.all(userIds.map(inviteOne)));
+    const isUnheard = ({ error }: Refused): boolean => error instanceof HomeserverError && error.kind === "Network";
+    if (refused[0] && refused.length === userIds.length && refused.every(isUnheard)) throw refused[0].error;
     for (const userId of unanswered) void lateInvitations.runInBackground(present({ roomId, userId, as }));
     return refused;
   };

@@ -79,6 +79,25 @@ test("a room that the homeserver is yet making as the app ends is finished, and 
   ]);
 });
 
+test("everybody who is added to a conversation is invited, though the app closes at once", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const people = await Promise.all([person("ben"), person("cleo"), person("dora")]);
+  const { roomId } = await reader.createGroup([ada.userId], "Trip");
+  const held = failFirst(proxy, /PUT .*m\.room\.member/, "Held");
+  reader
+    .addToGroup(
+      roomId,
+      people.map(({ userId }) => userId),
+    )
+    .catch(() => undefined);
+  await held;
+  await reader.close();
+  await nextRun(run);
+  expect(await Promise.all(people.map(invitedTo))).toEqual(people.map(() => [roomId]));
+  expect(await joined(kim)).toBe(1);
+});
+
 test("a channel goes with the space that is left while it is made", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

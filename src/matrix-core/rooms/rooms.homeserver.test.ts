@@ -149,7 +149,7 @@ test("a group that was made counts as made whatever fails after it, and without 
   const before = proxy.requests.length;
   await expect(reader.addToGroup(group, [ben.userId, "@eve:nowhere.test"])).rejects.toMatchObject({ kind: "Network" });
   const sent = proxy.requests.slice(before).filter((request) => request.startsWith("PUT") && isInvitation(request));
-  expect(sent).toHaveLength(1);
+  expect(sent).toHaveLength(2);
 });
 
 test("a closed conversation opens without a network too", async () => {
