@@ -13,6 +13,11 @@ test.each([
   ["/shrug", { command: "Shrug", rest: "" }],
   ["/Me waves", { command: "Me", rest: "waves" }],
   ["/spoiler two\nlines", { command: "Spoiler", rest: "two\nlines" }],
+  ["/msg@ada I quit", { command: "Msg", rest: "@ada I quit" }],
+  [
+    "/msg[Ada](https://matrix.to/#/@ada:a.org) I quit",
+    { command: "Msg", rest: "[Ada](https://matrix.to/#/@ada:a.org) I quit" },
+  ],
   ["/usr/bin/env", undefined],
   ["/meow", undefined],
   ["say /me", undefined],

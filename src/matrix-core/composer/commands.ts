@@ -15,9 +15,12 @@ import type { Saying } from "../sending/outgoing-content.ts";
 import { marked } from "../text/marked.ts";
 import { writtenText } from "../text/written-message.ts";
 
-/** The command that a text begins with, and the rest of the text. A slash before any other word is plain text. */
+/**
+ * The command that a text begins with, and the rest of the text, which a person may begin without a blank before them. A slash
+ * before any other word is plain text.
+ */
 export function commandOf(markdown: string): { readonly command: ComposerCommand; readonly rest: string } | undefined {
-  const [, name, rest] = /^\/([a-z]+)(?:$|\s+)(.*)$/is.exec(markdown.trimStart()) ?? [];
+  const [, name, rest] = /^\/([a-z]+)(?:$|\s+|(?=@|\[))(.*)$/is.exec(markdown.trimStart()) ?? [];
   const command = name === undefined ? undefined : commandNamed(name);
   return command && { command, rest: rest ?? "" };
 }
