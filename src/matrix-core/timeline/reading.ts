@@ -225,7 +225,7 @@ export function startReading(context: SessionContext) {
   });
   return {
     trackerOf: (roomId: string, threadRootId: string | undefined): ReadTracker =>
-      new ReadTracker(context, told.run, roomId, threadRootId),
+      new ReadTracker(context, told.runInBackground, roomId, threadRootId),
 
     /** Marks a room read up to its newest event, here at once and then on every device; gives whether there is one. */
     async markRead(roomId: string): Promise<boolean> {
@@ -274,10 +274,10 @@ class ReadTracker {
     takeReceipt(this.#context, this.#roomId, eventId, this.#threadRootId ?? "main");
     // Held back while one has just gone out: the next one tells of both.
     if (this.#timer) return;
-    this.#sendLogged();
+    void this.#send();
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
-      this.#sendLogged();
+      void this.#send();
     }, RECEIPT_PAUSE_MS);
   }
 
@@ -293,12 +293,6 @@ class ReadTracker {
     if (isMoved) takeOwnAccountData(context, FULLY_READ, { event_id: eventId }, roomId);
     await Promise.all([this.#send(), isMoved && this.#tell({ roomId, eventId, part: MARKER })]);
     return isMoved;
-  }
-
-  #sendLogged(): void {
-    this.#send().catch((error: unknown) => {
-      log.debug("a read receipt could not be sent", { roomId: this.#roomId, error });
-    });
   }
 
   async #send(): Promise<void> {
