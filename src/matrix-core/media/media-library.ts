@@ -128,22 +128,15 @@ export class MediaLibrary {
   }
 
   /** Nothing when the homeserver can't make a small picture of this one. */
-  async #thumbnail(
+  #thumbnail(
     address: string,
     size: { width: number; height: number; method: "crop" | "scale" },
   ): Promise<Uint8Array | undefined> {
-    try {
-      return await this.#shown(() =>
-        this.#context.homeserver.background.mediaThumbnail(address, size, {
-          signal: this.#context.closing,
-          timeoutMs: SILENCE_LIMIT_MS,
-          most: SMALL_BYTES,
-        }),
-      );
-    } catch (error) {
-      // Some homeservers say of a small picture that they didn't make what they say of a file that is gone.
-      return whereRefusedForGood(() => undefined)(error);
-    }
+    const { homeserver, closing: signal } = this.#context;
+    const limits = { signal, timeoutMs: SILENCE_LIMIT_MS, most: SMALL_BYTES };
+    // Some homeservers say of a small picture that they didn't make what they say of a file that is gone.
+    const orNothing = whereRefusedForGood(() => undefined);
+    return this.#shown(() => homeserver.background.mediaThumbnail(address, size, limits)).catch(orNothing);
   }
 }
 

@@ -1,7 +1,7 @@
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork, forEachOf } from "../background-work.ts";
 import { type Content, text } from "../matrix-event.ts";
-import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
+import { whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
 import { type SessionContext, type WritingContext, writing } from "../session/session-context.ts";
 import { changeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -82,12 +82,12 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
   const putAllBack = backgroundWork("putting the reader's names in rooms back", closing, async () => {
     if (overwriting && !underWay()) keep(undefined);
     await forEachOf(Object.keys(overwriting?.own ?? {}), closing, (roomId) =>
-      putBack(roomId).catch((error: unknown) => {
-        const isRefused = error instanceof HomeserverError && !error.mayPass;
-        if (!isRefused) throw error;
-        log.debug("a room did not take the reader's own name back", { roomId, error });
-        setOwn(roomId, undefined);
-      }),
+      putBack(roomId).catch(
+        whereRefusedForGood((error) => {
+          log.debug("a room did not take the reader's own name back", { roomId, error });
+          setOwn(roomId, undefined);
+        }),
+      ),
     );
   });
   void synced.then(putAllBack);

@@ -4,7 +4,7 @@ import { GROUP } from "../events/own-data.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
 import { text } from "../matrix-event.ts";
 import { type Errand, notedErrands, openErrands } from "../session/errands.ts";
-import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
+import { whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { learnMember } from "../sync/own-step.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
@@ -106,14 +106,12 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     const unfollow = book.follow(() => {
       if (isOut(membershipIn(roomId, userId))) ending.abort();
     });
-    try {
-      await inviteTo(errand, { roomId: spaceId, userId }, AbortSignal.any([errand.end, ending.signal]));
-    } catch (error) {
-      if (!(error instanceof HomeserverError) || error.mayPass) throw error;
+    const refused = whereRefusedForGood((error) => {
       log.warn("a person invited to a channel may not be invited to its space", { spaceId, error });
-    } finally {
-      unfollow();
-    }
+    });
+    await inviteTo(errand, { roomId: spaceId, userId }, AbortSignal.any([errand.end, ending.signal]))
+      .catch(refused)
+      .finally(unfollow);
   };
 
   const work = async (invitation: Invitation, errand: Errand): Promise<void> => {

@@ -3,7 +3,7 @@ import { Logger } from "../../shared/log.ts";
 import { ownLevels, powersIn, ROLE_LEVELS } from "../events/power-levels.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -58,16 +58,11 @@ export function openMaking(
     // The reader's own place in what they made is for the homeserver to say.
     const { [userId]: _, ...others } = levels;
     if (Object.keys(others).length === 0) return;
-    try {
-      await changeState(by, roomId, POWER_LEVELS, "", (before) => {
-        const users = record(before.users) ?? {};
-        const isShared = Object.keys(others).every((id) => id in users);
-        return isShared ? undefined : { ...before, users: { ...others, ...users } };
-      });
-    } catch (error) {
-      if (!(error instanceof HomeserverError) || error.mayPass) throw error;
-      log.warn("the lead of a room could not be shared", { roomId, error });
-    }
+    await changeState(by, roomId, POWER_LEVELS, "", (before) => {
+      const users = record(before.users) ?? {};
+      const isShared = Object.keys(others).every((id) => id in users);
+      return isShared ? undefined : { ...before, users: { ...others, ...users } };
+    }).catch(whereRefusedForGood((error) => log.warn("the lead of a room could not be shared", { roomId, error })));
   };
 
   const putInPlace = async (errand: Errand, roomId: string, place: NonNullable<Making["place"]>): Promise<void> => {

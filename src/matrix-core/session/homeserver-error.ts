@@ -92,8 +92,8 @@ export const whereNotOffered = <Result>(instead: () => Result): ((error: unknown
 
 /** For a `catch`: goes on with something else where asking the homeserver again would bring nothing else. */
 export const whereRefusedForGood =
-  <Result>(instead: () => Result) =>
+  <Result>(instead: (refusal: HomeserverError) => Result) =>
   (error: unknown): Result => {
-    if (error instanceof HomeserverError && !error.mayPass) return instead();
+    if (error instanceof HomeserverError && !error.mayPass) return instead(error);
     throw error;
   };
