@@ -141,8 +141,8 @@ export function turnedFiles(state: ColumnState, roomId: RoomId): ColumnState {
 }
 
 /**
- * Results and files of the thread's room are kept behind it: they may have led there. A thread that is open already is taken anew: whoever asks for it again
- * wants to go on there.
+ * Results and files of the thread's room are kept behind it: they may have led there. A thread that is open already is taken
+ * anew: whoever asks for it again wants to go on there.
  */
 export function withThread(state: ColumnState, key: Required<TimelineKey>, root?: MessageLine): ColumnState {
   const { toggles, taken } = state;
