@@ -9,7 +9,7 @@ import { message } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
-import { leadsTo } from "../../testing/test-browser.ts";
+import { focusedName, leadsTo } from "../../testing/test-browser.ts";
 
 const open = auditedPages();
 const { roomId } = rooms.seedlings;
@@ -69,6 +69,22 @@ test("pictures stand as tiles before the other files, and each can be saved and 
   const jump = list(page, "Files").first().getByRole("button", { name: "Jump" });
   await leadsTo(page, "The plan of the beds", () => jump.click());
   expect(await panel(page).count()).toBe(1);
+});
+
+test("in a narrow window the files wait where they were left while the reader looks at one's message", async () => {
+  const others = Array.from({ length: 30 }, (_, index) => file(`first ${index}`));
+  const core = (await sharing()).answers("loadMoreRoomFiles", { files: [...others, file("plan.pdf")], hasMore: false });
+  const { page, press } = await open(core, { width: 940, height: 500 });
+  await press("Files");
+  const jump = list(page, "Files").last().getByRole("button", { name: "Jump" });
+  await jump.scrollIntoViewIfNeeded();
+  const left = await jump.boundingBox();
+  await leadsTo(page, "The plan of the beds", () => jump.click());
+  await expect.poll(() => panel(page).count()).toBe(0);
+  await expect.poll(() => focusedName(page)).toBe("Message #seedlings");
+  await press("Files");
+  expect(await jump.boundingBox()).toEqual(left);
+  expect(core.sent("openRoomFiles")).toHaveLength(1);
 });
 
 test("each page adds its own files, whatever came before, and one is asked for at a time", async () => {

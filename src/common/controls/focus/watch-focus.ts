@@ -1,5 +1,5 @@
 /**
- * Calls `lost` when what had the focus in `root` has gone from the page and nothing has taken the focus since. It is told
+ * Calls `lost` when what had the focus in `root` has gone from sight and nothing has taken the focus since. It is told
  * what is left of where that stood. An inner root hears of it before the one round it. Gives what ends the watch.
  */
 export function watchFocus(root: HTMLElement, lost: (left: Element) => void): () => void {
@@ -9,8 +9,8 @@ export function watchFocus(root: HTMLElement, lost: (left: Element) => void): ()
     for (let element = target.parentElement; element; element = element.parentElement) around.push(element);
     // An element that is being taken out is still in the page here.
     queueMicrotask(() => {
-      if (target.isConnected || document.activeElement !== document.body) return;
-      lost(around.find((element) => element.isConnected) ?? document.body);
+      if (target.checkVisibility() || document.activeElement !== document.body) return;
+      lost(around.find((element) => element.checkVisibility()) ?? document.body);
     });
   };
   root.addEventListener("focusout", blurred);

@@ -9,6 +9,7 @@ import {
   emptiesFieldBetween,
   fillsContent,
   heldSearch,
+  holdsFiles,
   inRoom,
   toggleShownOn,
   turnedFiles,
@@ -115,5 +116,13 @@ test("results that gave way to their message are still their field's, until it i
   expect([withResultsBack(aside), withResultsBack(start)]).toEqual([searched, start]);
   expect(withoutPanel(aside, "Search")).toEqual(start);
   expect([inRoom(aside, "!r", "Other"), inRoom(aside, "!s", "Other")]).toEqual([aside, start]);
-  expect(withPanelAside(turnedFiles(start, "!r"))).toEqual(start);
+  expect(withoutPanel(withThread(aside, thread), "Thread"), "the messages were there before the thread").toEqual(aside);
+});
+
+test("files that gave way to their message wait for their button", () => {
+  const files = turnedFiles(start, "!r");
+  const aside = withPanelAside(files);
+  expect([columnPanelOf(general, aside, "!r", "Narrow"), holdsFiles(aside, "!r")]).toEqual([undefined, true]);
+  expect([withResultsBack(aside), turnedFiles(aside, "!r")]).toEqual([aside, files]);
+  expect(inRoom(aside, "!s", "Other")).toEqual(start);
 });

@@ -18,8 +18,10 @@ import type { SearchOrigin } from "../../search/search-origin.ts";
 export interface ColumnState {
   readonly toggles: Readonly<Record<RoomWidth, Readonly<Record<ColumnToggle, boolean>>>>;
   readonly taken?: TakenPanel;
-  /** What comes back when the thread over it is closed; results also with a press in their field. */
-  readonly hiddenPanel?: TakenSearch | TakenFiles;
+  /** What comes back when the thread over it is closed. */
+  readonly hiddenPanel?: TakenList;
+  /** The hidden panel gave way to a message instead: its own field or button alone brings it back. */
+  readonly isAside?: true;
 }
 
 /** Whether a room has the width for its messages and a standing panel beside them. */
@@ -48,8 +50,10 @@ interface TakenFiles {
   readonly roomId: RoomId;
 }
 
-export type TakenPanel =
-  TakenThread | TakenSearch | TakenFiles | { readonly kind: "ModView"; readonly target: ModViewTarget };
+/** What leads to messages, and waits where its reader left it while they look at one. */
+type TakenList = TakenSearch | TakenFiles;
+
+export type TakenPanel = TakenThread | TakenList | { readonly kind: "ModView"; readonly target: ModViewTarget };
 
 type ColumnPanel = TakenPanel["kind"] | ColumnToggle;
 
@@ -94,6 +98,13 @@ export function toggleShownOn(
 ): boolean {
   return !takenIn(state, roomId) && state.toggles[width][columnToggleOf(room)];
 }
+
+export const isList = (panel: TakenPanel | undefined): panel is TakenList =>
+  panel?.kind === "Search" || panel?.kind === "Files";
+
+/** Whether the room's files are shown or wait. */
+export const holdsFiles = ({ taken, hiddenPanel }: ColumnState, roomId: RoomId): boolean =>
+  [taken, hiddenPanel].some((panel) => panel?.kind === "Files" && panel.roomId === roomId);
 
 export function filesShownOn(state: ColumnState, roomId: RoomId): boolean {
   return takenIn(state, roomId)?.kind === "Files";
@@ -147,11 +158,11 @@ export function turnedFiles(state: ColumnState, roomId: RoomId): ColumnState {
 export function withThread(state: ColumnState, key: Required<TimelineKey>, root?: MessageLine): ColumnState {
   const { toggles, taken } = state;
   if (taken?.kind === "Thread" && sameTimeline(taken.key, key)) return { ...state, taken: { ...taken } };
-  const hiddenPanel = taken?.kind === "Search" || taken?.kind === "Files" ? taken : state.hiddenPanel;
+  const behind = isList(taken) ? { hiddenPanel: taken } : state;
   return {
+    ...(behind.hiddenPanel?.roomId === key.roomId && behind),
     toggles,
     taken: { kind: "Thread", key, ...(root && { root }) },
-    ...(hiddenPanel?.roomId === key.roomId && { hiddenPanel }),
   };
 }
 
@@ -163,24 +174,25 @@ export function withModView({ toggles }: ColumnState, target: ModViewTarget): Co
   return { toggles, taken: { kind: "ModView", target } };
 }
 
-/** Lets a panel give way to the conversation that it covers. Results are kept with their field. */
+/** Lets a panel give way to the conversation that it covers. Results and files are kept for those who come back. */
 export function withPanelAside(state: ColumnState): ColumnState {
   const { toggles, taken } = state;
   if (!taken) return { ...state, toggles: { ...toggles, Narrow: NONE_WANTED } };
-  return taken.kind === "Search" ? { toggles, hiddenPanel: taken } : { toggles };
+  return isList(taken) ? { toggles, hiddenPanel: taken, isAside: true } : { toggles };
 }
 
 /** Brings back the results that gave way to a message to which they led. */
 export function withResultsBack(state: ColumnState): ColumnState {
   const { toggles, taken, hiddenPanel } = state;
-  return taken || !hiddenPanel ? state : { toggles, taken: hiddenPanel };
+  return taken || hiddenPanel?.kind !== "Search" ? state : { toggles, taken: hiddenPanel };
 }
 
 /** Closes the panel if it is there, or kept behind a thread. */
 export function withoutPanel(state: ColumnState, kind: TakenPanel["kind"]): ColumnState {
-  const { toggles, taken, hiddenPanel } = state;
+  const { toggles, taken, hiddenPanel, isAside } = state;
   if (taken?.kind !== kind) return hiddenPanel?.kind === kind ? { toggles, ...(taken && { taken }) } : state;
-  return hiddenPanel ? { toggles, taken: hiddenPanel } : { toggles };
+  if (!hiddenPanel) return { toggles };
+  return isAside ? { toggles, hiddenPanel, isAside } : { toggles, taken: hiddenPanel };
 }
 
 /** How another room came to be shown: by a jump to one of the search results, or in any other way. */

@@ -9,7 +9,15 @@ import { ProfileColumn } from "../../profiles/card/profile-column.tsx";
 import { searchOriginOf } from "../../search/search-origin.ts";
 import { ThreadPanel } from "../../threads/thread-panel.tsx";
 import { useThreadTitle } from "../../threads/use-thread-title.ts";
-import { columnPanelOf, type RoomWidth, type TakenSearch, type TakenThread, takenIn } from "../column/column-state.ts";
+import {
+  columnPanelOf,
+  filesShownOn,
+  holdsFiles,
+  type RoomWidth,
+  type TakenSearch,
+  type TakenThread,
+  takenIn,
+} from "../column/column-state.ts";
 import { CaughtFocus } from "./caught-focus.tsx";
 import { SteadyComposer, SteadyTimeline, useFocusHandOver } from "./conversation.ts";
 import { FileDrop } from "./file-drop.tsx";
@@ -30,29 +38,12 @@ interface RoomSideProps extends ShownRoomProps {
 
 /** The column beside the open room, with the panel that it shows. Without one it takes no width. */
 export function RoomSide(props: RoomSideProps): ReactNode {
-  const { core, room, roomId, columns, people, requests, profileHost, memberList } = props;
+  const { core, roomId, columns, profileHost } = props;
   const { closePanel, jumpFromPanel } = columns.operations;
-  const taken = takenIn(columns.column, roomId);
-  const panel = columnPanelOf(room, columns.column, roomId, props.width);
-  const isAwaited = useAwaited(room ? undefined : roomId);
-  if (panel === undefined || (isAwaited && !taken)) return null;
-  const inPanel = (own: string | undefined) => classNames(own, props.fills && styles.filling);
-  switch (taken?.kind) {
-    case "Thread":
-      return (
-        <div {...{ [THREAD_COLUMN]: "" }} className={inPanel(styles.thread)}>
-          <ThreadColumn key={timelineKeyText(taken.key)} {...props} thread={taken} />
-        </div>
-      );
-    case "Search":
-      return (
-        <div className={inPanel(styles.search)}>
-          <SearchColumn {...props} taken={taken} />
-        </div>
-      );
-    case "Files":
-      return (
-        <div className={inPanel(styles.files)}>
+  return (
+    <>
+      {holdsFiles(columns.column, roomId) && (
+        <div hidden={!filesShownOn(columns.column, roomId)} className={panelClass(props, styles.files)}>
           <FilesPanel
             key={roomId}
             core={core}
@@ -63,15 +54,44 @@ export function RoomSide(props: RoomSideProps): ReactNode {
             onClose={() => closePanel("Files")}
           />
         </div>
+      )}
+      <OtherPanel {...props} />
+    </>
+  );
+}
+
+const panelClass = ({ fills }: RoomSideProps, own: string | undefined) => classNames(own, fills && styles.filling);
+
+/** Every panel but the files. */
+function OtherPanel(props: RoomSideProps): ReactNode {
+  const { core, room, roomId, columns, people, requests, profileHost, memberList } = props;
+  const taken = takenIn(columns.column, roomId);
+  const panel = columnPanelOf(room, columns.column, roomId, props.width);
+  const isAwaited = useAwaited(room ? undefined : roomId);
+  if (panel === undefined || (isAwaited && !taken)) return null;
+  switch (taken?.kind) {
+    case "Thread":
+      return (
+        <div {...{ [THREAD_COLUMN]: "" }} className={panelClass(props, styles.thread)}>
+          <ThreadColumn key={timelineKeyText(taken.key)} {...props} thread={taken} />
+        </div>
       );
+    case "Search":
+      return (
+        <div className={panelClass(props, styles.search)}>
+          <SearchColumn {...props} taken={taken} />
+        </div>
+      );
+    case "Files":
+      return null;
     case "ModView":
       return (
-        <div className={inPanel(styles.modView)}>
+        <div className={panelClass(props, styles.modView)}>
           <ModViewColumn
             core={core}
             profileHost={profileHost}
             target={taken.target}
-            onClose={() => closePanel("ModView")}
+            onClose={() => columns.operations.closePanel("ModView")}
           />
         </div>
       );

@@ -7,7 +7,7 @@ import { useEscapeCloses } from "../../../common/controls/use-escape-closes.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { sameTimeline, timelineKeyOf } from "../../../shared/timeline-key.ts";
-import { COLUMN_AT_START, fillsContent, type TakenPanel, takenIn, toggleShownOn } from "../column/column-state.ts";
+import { COLUMN_AT_START, fillsContent, isList, takenIn, toggleShownOn } from "../column/column-state.ts";
 import { areMessagesAsAtStart } from "../kept-parts.ts";
 import { CaughtFocus, OTHER_OR_POINTED } from "./caught-focus.tsx";
 import { SteadyComposer, SteadyTimeline, useFocusHandOver } from "./conversation.ts";
@@ -25,9 +25,6 @@ import { isInThread, useTypingAnywhere } from "./use-typing-anywhere.ts";
  * conversation's place, and the room's standing panel lies over it.
  */
 const WIDTH_FOR_BOTH = 700;
-
-/** Whether the panel is a list that was brought up from the header. */
-const isHeaderList = (panel: TakenPanel | undefined): boolean => panel?.kind === "Search" || panel?.kind === "Files";
 
 /** The open room: its header, messages and message box, and the column beside them. */
 export function ShownRoom(props: ShownRoomProps) {
@@ -91,7 +88,7 @@ export function ShownRoom(props: ShownRoomProps) {
   return (
     <div
       ref={measured}
-      className={classNames(styles.room, (isHeaderList(taken) || liesOver) && styles.listsFirst)}
+      className={classNames(styles.room, (isList(taken) || liesOver) && styles.listsFirst)}
       data-panel={panelFills ? "FillsContent" : undefined}
       data-known={room !== undefined}
     >
