@@ -16,7 +16,7 @@ export function friendsOf(rooms: RoomStore): readonly Friend[] {
 }
 
 /** Every row asks for the friends' names, which seldom change. */
-const NAMES_STAND_MS = 5000;
+const NAMES_STAND_MS = 60_000;
 const known = new WeakMap<RoomStore, { readonly readAt: number; readonly bearers: ReadonlyMap<string, Set<string>> }>();
 
 /** Whether somebody's name looks like that of another person, whom the reader has a conversation with. */
