@@ -60,7 +60,8 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
       tellNew(found);
     } else {
       checkIn(RENEWAL_MS);
-      if (mayBeHandedOver) tellNew({ ...found, backup: "Locked" });
+      // The rest is told: a device that has just been verified is not to be called unverified meanwhile.
+      if (needsBackupKey(found)) tellNew({ ...found, backup: "Locked" });
     }
     return found;
   };

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import { SyncPace } from "./sync-pace.ts";
 
 const POLL_MS = 7000;
@@ -53,6 +54,16 @@ test.each<[after: readonly Step[], dueMs: number]>([
 ])("after %j a whole account has its time, however silent the homeserver is while it looks that up", (after, dueMs) => {
   const terms = { pollMs: POLL_MS, holdMs: 0, limitMs: 10 * MINUTES, dueMs, endsInSilence: false };
   expect(paceAfter(...after).terms(true, POLL_MS)).toEqual(terms);
+});
+
+test("however long there was no line, its return is found within ten seconds; a failing homeserver has longer rests", () => {
+  const waitAfterAll = (kind: "Network" | "Server"): number => {
+    const pace = paceAfter("answered");
+    const failure = new HomeserverError({ kind, message: "not now" });
+    return Array.from({ length: 20 }, () => pace.failed(failure)).at(-1) ?? 0;
+  };
+  expect(waitAfterAll("Network")).toBeLessThanOrEqual(10 * SECONDS);
+  expect(waitAfterAll("Server")).toBeGreaterThan(20 * SECONDS);
 });
 
 test("a homeserver that never goes on from where it is tells the whole account ever less often", () => {

@@ -1,3 +1,4 @@
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Network } from "../session/network.ts";
 import { waitAfter } from "../session/wait-after.ts";
 
@@ -9,6 +10,12 @@ const LONGEST_ANSWER_MS = 10 * 60_000;
  * to tell.
  */
 const FIRST_TRY_MS = 10_000;
+
+/**
+ * Between tries without a line to the homeserver. Where this machine's own network stays, as behind a router that has lost its
+ * line, only the next try finds it back.
+ */
+const LONGEST_OFFLINE_WAIT_MS = 8000;
 
 /** So much sooner than a held request was cut off the next one is to be answered, and no sooner than this. */
 const CUT_LEAD_MS = 1000;
@@ -142,6 +149,7 @@ export class SyncPace {
     this.#contact = "Broken";
     this.#failures += 1;
     this.#failedAt = performance.now();
-    return waitAfter(error, this.#failures);
+    const isOffline = error instanceof HomeserverError && error.kind === "Network";
+    return waitAfter(error, this.#failures, isOffline ? LONGEST_OFFLINE_WAIT_MS : undefined);
   }
 }
