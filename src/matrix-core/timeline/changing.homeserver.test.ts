@@ -3,6 +3,7 @@ import { newAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { openMessages } from "../../testing/open-messages.ts";
 import { Phone } from "../../testing/phone.ts";
+import { errandsDone } from "../session/errands.ts";
 
 const LIMITED = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 20_000 } };
 
@@ -39,4 +40,31 @@ test("the next run finishes what the homeserver asked to wait for, and the last 
   onTestFinished(next.close);
   await next.sync();
   await vi.waitFor(async () => expect([await phone.texts(room), await reactions()]).toEqual([["at nine"], []]), 20_000);
+});
+
+test("an edit that waited says nothing more once its message was deleted on another device", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const kim = await newAccount(proxy.address, "kim");
+  const room = await kim.createRoom({ name: "club" });
+  const message = await kim.say(room, "not for you");
+  const reader = openMessages(kim);
+  await reader.sync();
+  const club = await reader.follow(room);
+  proxy.intercept((_, path) => (path.includes("/send/") ? LIMITED : undefined));
+  club.timeline
+    .composer()
+    .edit(club.find("not for you").itemId, "nor this")
+    .catch(() => undefined);
+  await club.reach((rows) => rows.at(-1)?.body === "nor this");
+  await reader.close();
+  proxy.intercept(undefined);
+  await kim.call("PUT", `/rooms/${encodeURIComponent(room)}/redact/${encodeURIComponent(message)}/1`, {});
+  // The next sync tells of the last fifty events alone.
+  await kim.chatter(room, 60);
+  const next = openMessages(kim, reader.context.folder);
+  onTestFinished(next.close);
+  await next.sync();
+  await errandsDone(next.context.own, 20_000);
+  expect(await new Phone(kim).about(room, message, "m.room.message")).toEqual([]);
 });

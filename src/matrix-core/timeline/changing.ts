@@ -60,6 +60,15 @@ export function openChanging(
     if (eventId !== undefined) await source.related(roomId, eventId, relation).catch(whereRefusedForGood(() => false));
   };
 
+  /** Whether it was deleted meanwhile, on whichever device: what it was to say is not to be read either. */
+  const isDeleted = async ({ roomId, eventId }: Place, { isBrokenOff, homeserver }: Errand): Promise<boolean> => {
+    const known = events.byId(eventId);
+    if (known && isRedacted(known)) return true;
+    // While the app was closed it may have come about in a gap of the sync.
+    if (!isBrokenOff) return false;
+    const told = await homeserver.event(roomId, eventId).catch(whereRefusedForGood(() => undefined));
+    return told?.unsigned?.redacted_because !== undefined;
+  };
   /** The reader's last change of that kind. */
   const lastChange = ({ eventId, type, content }: Change): string | undefined =>
     events
@@ -72,7 +81,10 @@ export function openChanging(
     catchUp: ({ roomId, eventId, content }) => catchUp(roomId, eventId, relationOf(content)?.type),
     show: ({ eventId, shown }) => underWay.show(eventId, shown),
     // A vote goes before the end of its poll.
-    work: (change, errand) => turns.run(change.eventId, () => sendLoose(errand, change)),
+    work: (change, errand) =>
+      turns.run(change.eventId, async () => {
+        if (!(await isDeleted(change, errand))) await sendLoose(errand, change);
+      }),
   });
 
   /** Of a message that is on its way, once it has arrived. */
