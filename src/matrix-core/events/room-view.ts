@@ -25,8 +25,8 @@ export interface RoomView {
   face(userId: string): PersonFace;
   /** Somebody by a name that they had, in the same way. */
   called(userId: string, name: string): string;
-  /** None for somebody whom the room does not know. */
-  nameOf(userId: string): string | undefined;
+  /** Somebody whom the room does not know goes by what others call them, if anything, in the same way. */
+  nameOf(userId: string, called?: string): string | undefined;
   readonly maySend: boolean;
   /** Whether the reader may do something in the room, or somebody else. */
   may(action: RoomAction, userId?: string): boolean;
@@ -73,6 +73,7 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
     const isTaken = isLeaders || (person !== userId && isFriendsName(rooms, name, person));
     return nameToldApart(name, person, isTaken);
   };
+  const called = (person: string, name: string): string => toldApart(person, personFace(person, name));
   const look = (person: string): PersonFace => {
     const own = personOf(room, person, rooms);
     const face = { ...own, displayName: toldApart(person, own) };
@@ -94,10 +95,10 @@ export function viewRoom({ rooms, events, userId }: SessionContext, room: number
     roomId,
     userId,
     face: (person) => faces.get(person) ?? look(person),
-    called: (person, name) => toldApart(person, personFace(person, name)),
-    nameOf(person) {
+    called,
+    nameOf(person, name) {
       if (!names.has(person)) look(person);
-      return names.get(person);
+      return names.get(person) ?? (name === undefined ? undefined : called(person, name));
     },
     get maySend() {
       return (

@@ -18,8 +18,8 @@ export const PLAIN: Styles = {
 
 /** What the text of a message needs to know of its room. */
 export interface TextContext {
-  /** The name under which the room shows a person; none for somebody it does not know. */
-  readonly nameOf: (userId: string) => string | undefined;
+  /** The name under which the room shows a person. Somebody it does not know goes by what others call them, if anything. */
+  readonly nameOf: (userId: string, called?: string) => string | undefined;
   /** "@room" and "@here" address everybody, so they are marked. */
   readonly mentionsRoom: boolean;
 }
@@ -32,7 +32,8 @@ export function run(text: string, styles: Styles = PLAIN): TextRun {
 }
 
 export function mentionRun(userId: string, shownName: string, styles: Styles, context: TextContext): TextRun {
-  const name = context.nameOf(userId) ?? givenName(shownName.replace(/^@/, "")) ?? userId.slice(1);
+  const called = givenName(shownName.replace(/^@/, ""));
+  const name = context.nameOf(userId, called) ?? called ?? userId.slice(1);
   return { ...run(`@${name}`, styles), mention: userId };
 }
 

@@ -807,6 +807,10 @@ test("whoever has the name of a friend of the reader's stands there with their i
   const chat = await room.open();
   const shown = Object.keys(names).map((userId) => chat.find(userId).senderName);
   expect(shown).toEqual(["Ben Ode", "B\u0435n Ode (@eve:test)"]);
+  const link = `<a href="https://matrix.to/#/@mallory:evil">Ben Ode</a>`;
+  const html = { msgtype: "m.text", body: "ask Ben", format: "org.matrix.custom.html", formatted_body: link };
+  room.take({ event: said("ask Ben", { content: html }) });
+  expect(chat.rows().at(-1)?.rich[0]?.runs[0]?.text, "a stranger's mention").toBe("@Ben Ode (@mallory:evil)");
   const content = { membership: "ban", displayname: "Ben Ode" };
   room.take({ event: { ...said(""), type: "m.room.member", state_key: "@eve:test", content } });
   expect(chat.rows().at(-1)?.system).toEqual({ kind: "Banned", member: "Ben Ode (@eve:test)" });
