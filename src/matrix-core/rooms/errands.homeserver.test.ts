@@ -248,6 +248,20 @@ test("whoever comes back to a space while its homeserver can't let them go stays
   expect(reader.rail()?.spaces).toHaveLength(1);
 });
 
+test("whoever comes back to a room before the next start has gone on with leaving it is in it at once, and stays", async () => {
+  const { proxy, kim, reader } = await readerBehindProxy();
+  const room = await reader.createRoom("attic", "");
+  const held = failFirst(proxy, /\/leave$/, "Held");
+  reader.leaveRoom(room).catch(() => undefined);
+  await held;
+  await reader.close();
+  const next = plainReader(kim, reader.context.folder);
+  await next.joinSpaceRoom(room, []);
+  await next.sync();
+  await errandsDone(next.context.own, 10_000);
+  expect(await joined(kim)).toBe(1);
+});
+
 test("whoever comes back on another device while the app that leaves their space is closed stays there", async () => {
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;

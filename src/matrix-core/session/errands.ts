@@ -175,6 +175,7 @@ export function openErrands<Ask extends object, Result = void>(
     const ending = new AbortController();
     const end = AbortSignal.any([closing, ending.signal]);
     const firstWord = Promise.withResolvers<Result>();
+    const stopped = Promise.withResolvers<void>();
     let isOutdated = false;
     const able = writing(context, !isAwaited && !manner.isUrgent, end);
     const errand: Running<Ask, Result> & Errand & { isBegun: boolean; failures: number; stood?: Standing | undefined } =
@@ -193,6 +194,7 @@ export function openErrands<Ask extends object, Result = void>(
         stop(reason) {
           isOutdated = reason === "Outdated";
           ending.abort();
+          stopped.resolve();
         },
         outcome: NOT_YET,
         answer: NOT_YET,
@@ -253,7 +255,7 @@ export function openErrands<Ask extends object, Result = void>(
       if (isBrokenOff) await undefined;
       const hide = manner.show?.(ask);
       try {
-        if (isBrokenOff) await synced;
+        if (isBrokenOff) await Promise.race([synced, stopped.promise]);
         const result = await (manner.about ? turns.run(`errand ${name} ${keyOf(ask)}`, takeTurn) : takeTurn());
         forget(errand);
         hide?.(true);
