@@ -3,6 +3,7 @@ import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type Registration, TestAccount } from "../../testing/homeserver.ts";
 import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { Phone } from "../../testing/phone.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import { latest, type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
@@ -527,6 +528,24 @@ test("what a moderator has decided comes about although the app ends first, unle
   expect(await next.roomPermissions(space)).toContainEqual(
     expect.objectContaining({ action: "CreateInvite", needed: { role: "Moderator" } }),
   );
+});
+
+test("what the reader decides again after the next start counts, though others had undone it meanwhile", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  await ada.join(space);
+  await vi.waitFor(async () => expect((await reader.personRights(space, ada.userId)).canBan).toBe(true));
+  const held = failFirst(proxy, /ban$/, "Held");
+  reader.ban(space, ada.userId).catch(() => undefined);
+  await held;
+  await reader.close();
+  const phone = new Phone(kim);
+  for (const step of ["ban", "unban"] as const) await phone.moderate(step, space, ada.userId);
+  const next = plainReader(kim, reader.context.folder);
+  const banned = next.ban(space, ada.userId);
+  await next.sync();
+  await banned;
+  expect(await phone.membership(space, ada.userId)).toBe("ban");
 });
 
 test("a ban that the app's end held up goes before what its moderator does next", async () => {

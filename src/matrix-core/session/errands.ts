@@ -34,7 +34,7 @@ interface Noted<Ask> {
 
 /** An errand to whoever carries it out. */
 export interface Errand extends Pick<Noted<never>, "id" | "isBegun" | "isLeft"> {
-  /** The app's end broke it off: nobody knows what of it was done, and what others have undone since. */
+  /** The app's end broke it off, and the reader has not asked for it since: others may have undone what of it was done. */
   readonly isBrokenOff: boolean;
   /** It is asked for again after a failure that may not have been one, which the next sync would tell. */
   readonly isAgain: boolean;
@@ -82,6 +82,8 @@ interface Manner<Ask, Result> {
 }
 
 interface Running<Ask, Result> extends Noted<Ask> {
+  isBrokenOff: boolean;
+  isAgain: boolean;
   outcome: Promise<Result>;
   /** What whoever asked waits for. */
   answer: Promise<Result>;
@@ -218,7 +220,7 @@ export function openErrands<Ask extends object, Result = void>(
         try {
           end.throwIfAborted();
           // Nothing is left to do then, and nobody hears of a result.
-          if (isToLook && !(await isAsItWas())) return undefined as Result;
+          if (isToLook && !(await isAsItWas()) && errand.isBrokenOff) return undefined as Result;
           return await manner.work(ask, errand);
         } catch (error) {
           if (end.aborted) throw error;
@@ -290,7 +292,12 @@ export function openErrands<Ask extends object, Result = void>(
   const run = (ask: Ask, from: "Reader" | "Background"): Promise<Result> => {
     const before = running.get(keyOf(ask));
     const isSame = before !== undefined && JSON.stringify(before.ask) === JSON.stringify(ask);
-    if (isSame && !before.isLeft) return before.answer;
+    if (isSame && !before.isLeft) {
+      // The reader decides it anew, whatever others have decided since the app's end.
+      before.isAgain ||= before.isBrokenOff;
+      before.isBrokenOff = false;
+      return before.answer;
+    }
     before?.stop("Outdated");
     const id = isSame ? before.id : newId();
     // What is on its way yet may change that.
