@@ -31,7 +31,7 @@ test("whoever is kicked, banned or unbanned is off their list at once, and back 
   const count = (): number | undefined => lists.at(-1)?.groups.flatMap(({ members }) => members).length;
   expect(count()).toBe(2);
 
-  const moderation = moderationOperations(context);
+  const moderation = moderationOperations(context, async () => undefined);
   const kick = moderation.kick(roomId, "@ada:test");
   await vi.waitFor(() => expect(count()).toBe(1));
   answers.pop()?.(new HomeserverError({ kind: "Forbidden", message: "no" }));
@@ -60,7 +60,7 @@ test("somebody stands in their new role at once, and in the old one when the hom
   Object.assign(context, {
     homeserver: answering({ stateContent: async () => levels, putState: () => refusal.promise }),
   });
-  const moderation = moderationOperations(context);
+  const moderation = moderationOperations(context, async () => undefined);
   const roleOf = async () => (await moderation.personPermissions(roomId, "@ada:test")).role.role;
   const change = moderation.setPersonRole(roomId, "@ada:test", "Moderator");
   expect(await roleOf()).toBe("Moderator");
@@ -87,5 +87,7 @@ test.each([
   context.rooms.setState(room, change(names));
   const event = async (_: string, eventId: string) => change(Number(eventId.slice(1)));
   Object.assign(context, { homeserver: { ...context.homeserver, event } });
-  expect(await moderationOperations(context).memberAccount(roomId, "@ada:test")).toEqual(account);
+  expect(await moderationOperations(context, async () => undefined).memberAccount(roomId, "@ada:test")).toEqual(
+    account,
+  );
 });

@@ -51,10 +51,7 @@ const POWER_LEVELS = "m.room.power_levels";
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
 
 /** What may be done to members, and which role may do what. */
-export function moderationOperations(
-  context: SessionContext,
-  takeBack: Invitations["takeBack"] = async () => undefined,
-) {
+export function moderationOperations(context: SessionContext, takeBack: Invitations["takeBack"]) {
   const { homeserver, rooms, userId: ownId } = context;
 
   const roomOf = (roomId: string): number => {
