@@ -653,6 +653,20 @@ test("an invitation and its revocation count although their answers are lost, an
   expect(await reader.invitedMembers(room)).toEqual([]);
 });
 
+test("a closed conversation that is opened stays open, though the homeserver fails at that first", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const roomId = await reader.openDirectMessage(ada.userId);
+  const list = reader.list("conversations");
+  await reader.closeDirectMessage(roomId);
+  expect(list.names()).toEqual([]);
+  const refused = failFirst(proxy, /PUT .*closed_conversation/, "Refused");
+  expect(await reader.openDirectMessage(ada.userId)).toBe(roomId);
+  await refused;
+  await errandsDone(reader.context.own, 30_000);
+  expect(list.names()).toHaveLength(1);
+  expect(await new Phone(kim).data("io.talvero.closed_conversation", roomId)).toEqual({});
+});
+
 test("a conversation opens although its invitation has to wait for minutes", async () => {
   const { proxy, ada, reader } = await readerBehindProxy();
   const body = { errcode: "M_LIMIT_EXCEEDED", error: "Too Many Requests", retry_after_ms: 300_000 };
