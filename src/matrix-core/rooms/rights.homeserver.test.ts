@@ -3,8 +3,10 @@ import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { Role } from "../../shared/core-port/people.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { Phone } from "../../testing/phone.ts";
 import { type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
+import { errandsDone } from "../session/errands.ts";
 
 const ROLES: readonly Role[] = ["Member", "Moderator", "Admin"];
 const LEVELS = "m.room.power_levels";
@@ -239,4 +241,22 @@ test("a room that was opened counts as open, though it can't be listed in the di
   proxy.intercept(undefined);
   await plainReader(kim, reader.context.folder).sync();
   await vi.waitFor(async () => expect(await kim.call("GET", path)).toEqual({ visibility: "private" }), 20_000);
+});
+
+test("a room that was closed again before it could be listed is not listed by the next start", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const kim = await newAccount(proxy.address, "kim");
+  const room = await kim.createRoom({ name: "club" });
+  const reader = await syncedReader(kim);
+  proxy.intercept((_, path) => (path.includes("/directory/list/") ? { status: 500, body: {} } : undefined));
+  await reader.setRoomPrivate(room, false);
+  await reader.close();
+  await new Phone(kim).setState(room, "m.room.join_rules", { join_rule: "invite" });
+  proxy.intercept(undefined);
+  const next = plainReader(kim, reader.context.folder);
+  await next.sync();
+  await errandsDone(next.context.own, 30_000);
+  const listing = await kim.call("GET", `/directory/list/room/${encodeURIComponent(room)}`);
+  expect(listing).toEqual({ visibility: "private" });
 });

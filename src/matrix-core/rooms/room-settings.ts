@@ -38,10 +38,10 @@ interface Privacy {
   readonly isPrivate: boolean;
 }
 
-/** Whether the homeserver's directory is to list a room. */
+/** The homeserver's directory lists a room while that is open to everybody. */
 interface Listing {
   readonly roomId: string;
-  readonly visibility: "public" | "private";
+  readonly isOpen: boolean;
 }
 
 /** A room's name, topic, picture, privacy and place, and the end of a channel. */
@@ -201,7 +201,12 @@ export function roomSettingsOperations(
 
   const listings = openErrands<Listing>(context, "listings", {
     about: ({ roomId }) => roomId,
-    work: async ({ roomId, visibility }, by) => void (await by.homeserver.setDirectoryVisibility(roomId, visibility)),
+    async work({ roomId, isOpen }, errand) {
+      const { join_rule: rule } = rooms.stateContent(rooms.ensure(roomId), JOIN_RULES);
+      // Somebody may have decided otherwise since.
+      if (isOpen !== (rule === "public")) return;
+      await errand.homeserver.setDirectoryVisibility(roomId, isOpen ? "public" : "private");
+    },
   });
   const privacies = openErrands<Privacy>(context, "privacy", {
     about: ({ roomId }) => roomId,
@@ -220,7 +225,7 @@ export function roomSettingsOperations(
         return isPublic ? { join_rule: "public" } : { ...rule, join_rule: "restricted", allow };
       });
       // The rule is what counts, and it stands. Who may write it need not be allowed to list rooms, nor need there be a list.
-      await within(PATIENCE_MS, listings.runInBackground({ roomId, visibility: isPublic ? "public" : "private" }));
+      await within(PATIENCE_MS, listings.runInBackground({ roomId, isOpen: isPublic }));
     },
   });
 
