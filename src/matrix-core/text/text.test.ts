@@ -147,6 +147,8 @@ describe("a message of our own", () => {
     const written = writtenText(documentOfMarkdown(`[Ann](${ann}) ||dies|| @here`), ["@bob:b.org"]);
     expect(written.body).toBe("@Ann [Spoiler] @here");
     expect(mentionsOf({ ...written })).toEqual({ people: ["@bob:b.org", "@ann:example.org"], room: true });
+    const toldApart = documentOfMarkdown(`hi [Ann (@ann:example.org)](${ann})`);
+    expect(writtenText(toldApart)).toEqual(writtenText(documentOfMarkdown(`hi [Ann](${ann})`)));
     expect(writtenText(documentOfMarkdown("a\nb"))).toEqual({ body: "a\nb", "m.mentions": {} });
   });
 

@@ -10,6 +10,7 @@ import {
   type Mark,
   marksOf,
   PERMALINK_PREFIX,
+  type Pill,
   pillNode,
   pillText,
 } from "../../shared/markup/document.ts";
@@ -75,6 +76,12 @@ function isFormatted(document: EditorDocument): boolean {
   );
 }
 
+/** An id behind a name tells the reader somebody apart from a friend, which is nobody else's business. */
+function asOthersSee(pill: Pill): Pill {
+  if (pill.kind !== "Member") return pill;
+  return { ...pill, label: pill.label.replace(` (${pill.href.slice(PERMALINK_PREFIX.length)})`, "") };
+}
+
 function plainBlock(block: Block): string {
   if (block.type === "codeBlock") return block.text;
   if (block.type === "paragraph") return plainLine(block.line);
@@ -86,7 +93,7 @@ function plainLine(line: Line): string {
   return line
     .map((node, index) => {
       if (isHidden(node)) return isHidden(line[index - 1]) ? "" : "[Spoiler]";
-      return node.type === "pill" ? pillText(node.pill) : node.text;
+      return node.type === "pill" ? pillText(asOthersSee(node.pill)) : node.text;
     })
     .join("");
 }
@@ -127,7 +134,7 @@ function htmlNode(node: InlineNode): string {
     const opened = tags.map(([open]) => open).join("");
     return `${opened}${escaped(node.text)}${tags.reduceRight((closed, [, close]) => closed + close, "")}`;
   }
-  const { pill } = node;
+  const pill = asOthersSee(node.pill);
   if (!("href" in pill)) return pillText(pill);
   // By custom a person's link shows the bare name.
   return `<a href="${escaped(pill.href)}">${escaped(pill.kind === "Member" ? pill.label : pillText(pill))}</a>`;
