@@ -64,9 +64,11 @@ test("words for a friend go to nobody in the room who has their name", async () 
   const room = offlineRoom();
   answer(room.context, { members: async () => [] });
   const box = (await room.open()).timeline.composer();
-  room.befriend("@ada:elsewhere");
-  const refused = { kind: "Refused", command: "Msg", reason: "SeveralPeople", person: "ada" };
-  expect(await box.send("/msg ada I quit")).toEqual(refused);
+  room.befriend("@b:elsewhere", "Ben Ode");
+  const content = { membership: "join", displayname: "Ben Ode" };
+  room.context.rooms.setState(room.room, { ...adaSays(""), type: "m.room.member", state_key: "@eve:test", content });
+  const refused = { kind: "Refused", command: "Msg", reason: "SeveralPeople", person: "Ben Ode" };
+  expect(await box.send("/msg Ben Ode I quit")).toEqual(refused);
   await room.close();
 });
 

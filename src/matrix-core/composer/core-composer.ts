@@ -20,6 +20,7 @@ import {
   SLASH_COMMANDS,
 } from "../../shared/slash-commands.ts";
 import { answeredBy, threadRootOf } from "../events/event-kinds.ts";
+import { memberFace, nameAmongOthers } from "../events/face.ts";
 import { friendsOf } from "../events/friends.ts";
 import type { RoomView } from "../events/room-view.ts";
 import type { CoreComposer } from "../interface.ts";
@@ -280,13 +281,13 @@ export class Composer implements CoreComposer {
     return { kind: "Messaged", roomId: await this.#parts.sendToPerson(person.userId, documentOfMarkdown(person.rest)) };
   }
 
+  /** By their own names, as people type them: no id stands behind them. */
   async #people(memberships: readonly Membership[]) {
     const { context, view } = this.#parts;
     await context.loadMembers(view.roomId);
     return context.rooms
       .members(view.room, ...memberships)
-      .map(({ userId }) => view.face(userId))
-      .map(({ userId, displayName }) => ({ userId, displayName }));
+      .map(({ userId, event }) => ({ userId, displayName: nameAmongOthers(memberFace(userId, event)) }));
   }
 
   /** Why a message can't go out as things are. It is kept all the same: nobody likes to lose what they wrote. */
