@@ -53,6 +53,9 @@ export function personDistance(typed: string): (person: PersonWords) => number {
   return ({ names, address, localPart }) => distanceOf(...names, isAddress ? address : localPart);
 }
 
+/** Whether somebody is named by their whole id: so they are found also by whoever shares no room with them. */
+export const isWholeId = (words: string): boolean => /^@[^\s:]+:\S+$/.test(words);
+
 /** Whether only the homeserver's name in a person's address holds what was typed. Directories of people find them so. */
 export function isFoundByHomeserver(typed: string): (person: PersonWords) => boolean {
   const [personOff, addressOff] = [personDistance(typed), nameDistance(typed.replace(/^@/, ""))];

@@ -1,7 +1,7 @@
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { InviteCandidate } from "../../shared/core-port/rooms.ts";
 import { folded } from "../../shared/folded.ts";
-import { nameDistance, nearest } from "../../shared/name-distance.ts";
+import { isWholeId, nameDistance, nearest } from "../../shared/name-distance.ts";
 import { personNearness, searchTermOf } from "../../shared/search-term.ts";
 
 type PersonCandidate = InviteCandidate & { readonly kind: "Person" };
@@ -18,7 +18,6 @@ export const idLineOf = (candidate: InviteCandidate): string | undefined =>
 
 const NO_RESULTS = "No results found";
 const FOUND_BY_ID = "Whoever shares no room with you may be found only by their whole ID, such as @name:server.";
-const WHOLE_ID = /^@[^\s:]+:\S+$/;
 
 /**
  * What stands in place of the candidates where there are none, once that is known. Many homeservers find by name only those
@@ -35,7 +34,7 @@ export function nobodyLine(
   }
   const reasons = [
     ...(isForRoom ? ["Whoever is here or invited already isn't listed."] : []),
-    ...(WHOLE_ID.test(words) ? [] : [FOUND_BY_ID]),
+    ...(isWholeId(words) ? [] : [FOUND_BY_ID]),
   ];
   return reasons.length > 0 ? `${NO_RESULTS}. ${reasons.join(" ")}` : NO_RESULTS;
 }

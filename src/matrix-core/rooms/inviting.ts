@@ -4,7 +4,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { InviteCandidate } from "../../shared/core-port/rooms.ts";
 import { folded } from "../../shared/folded.ts";
 import { Logger } from "../../shared/log.ts";
-import { isFoundByHomeserver, nearest, personDistance, personWords } from "../../shared/name-distance.ts";
+import { isFoundByHomeserver, isWholeId, nearest, personDistance, personWords } from "../../shared/name-distance.ts";
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import { personFace, profileFace } from "../events/face.ts";
@@ -29,7 +29,6 @@ const SEARCH_LIMIT = 50;
 const PATIENCE_MS = 1000;
 /** A revocation asks for so many channels at once whether somebody is invited there. */
 const ASKED_AT_ONCE = 5;
-const USER_ID = /^@[^\s:]+:\S+$/;
 
 /** An invitation that is taken back. */
 interface Revocation {
@@ -178,7 +177,7 @@ export function invitingOperations(
       // Where profiles are kept from strangers, their owners can be invited all the same.
       const profileOf = (userId: string): Promise<Content> =>
         homeserver.profile(userId).catch(whereRefused(["Forbidden"], () => ({})));
-      const named = USER_ID.test(words) ? profileOf(words).catch(() => undefined) : Promise.resolve(undefined);
+      const named = isWholeId(words) ? profileOf(words).catch(() => undefined) : Promise.resolve(undefined);
       const directory = homeserver.searchPeople(words, SEARCH_LIMIT).catch(whereNotOffered(() => []));
       const [results, profile] = await Promise.all([directory, named]);
       const isByHomeserver = isFoundByHomeserver(folded(words));
