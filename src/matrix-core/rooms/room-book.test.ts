@@ -248,7 +248,7 @@ test("a room that waits on Home with a mention of the reader counts what is said
 });
 
 test("a space's list is told anew when a channel's look changes, not with each message in a busy one", async () => {
-  const { book, sync } = account();
+  const { book, sync, context } = account();
   const space = {
     state: {
       events: [
@@ -262,7 +262,7 @@ test("a space's list is told anew when a channel's look changes, not with each m
   await sync({ timeline: { events: [member(KIM)] } });
   const told: unknown[] = [];
   const directory = { joinable: new Map(), forMembers: new Set<string>(), load: async () => [] };
-  followSpace({ closing: new AbortController().signal }, book, directory, "!space:t", ({ rooms: [room] }) => {
+  followSpace(context, book, directory, "!space:t", ({ rooms: [room] }) => {
     told.push([room?.isUnread, room?.unreadMentions]);
   });
   for (const body of ["one", "two", "three"]) await sync({ timeline: { events: [say(body)] } });

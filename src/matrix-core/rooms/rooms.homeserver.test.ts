@@ -80,6 +80,8 @@ test("lists, the rail and a space's tree follow the account, and are there after
   await until(tree, (now) => now?.joinable.length === 1 && now.joinable[0]?.displayName === "attic");
   await new Phone(ada).moderate("ban", open, kim.userId);
   await until(tree, (now) => now?.rooms.length === 1 && now.joinable.length === 1);
+  await new Phone(ada).moderate("unban", open, kim.userId);
+  await until(tree, (now) => now?.joinable.length === 2);
 
   const { folder } = reader.context;
   const before = { rail: reader.rail(), all: lists.all.rows(), place: await reader.roomPlace(chess) };

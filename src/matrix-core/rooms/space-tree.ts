@@ -140,7 +140,7 @@ function isOnList({ before, after }: EntryChange<RoomEntry>): boolean {
 
 /** Follows a space's tree: what the store knows at once, then with the rooms that the reader may join. */
 export function followSpace(
-  { closing }: Pick<SessionContext, "closing">,
+  { closing, changes }: Pick<SessionContext, "closing" | "changes">,
   book: RoomBook,
   directory: SpaceDirectory,
   spaceId: string,
@@ -164,17 +164,22 @@ export function followSpace(
     }
   });
   load();
-  const unfollow = book.follow((changes, spacesChanged) => {
-    // A room that was left can be joined again, and a new channel has a name that only the homeserver knows.
-    const hasLeft = changes.some(({ before, after }) => before?.membership === "join" && after?.membership !== "join");
-    if (!spacesChanged && !hasLeft) return;
+  const loadAnew = (): void => {
     isStale = true;
     load();
+  };
+  // A new channel has a name that only the homeserver knows.
+  const unfollowBook = book.follow((_, spacesChanged) => spacesChanged && loadAnew());
+  // A room that was left can be joined again, and so can one whose ban was lifted.
+  const unfollowRooms = changes.follow(({ rooms }) => {
+    const isOutside = (roomId: string): boolean => book.entries.get(roomId)?.membership !== "join";
+    if ([...rooms.values()].some(({ roomId, summary }) => summary && isOutside(roomId))) loadAnew();
   });
   return {
     close() {
       end.abort();
-      unfollow();
+      unfollowBook();
+      unfollowRooms();
       follower.close();
     },
   };
