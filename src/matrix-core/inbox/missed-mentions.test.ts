@@ -38,3 +38,31 @@ test.each<[what: string, counted: number, rules: Content, isRead: boolean]>([
   await until(noted, (left) => Object.keys(left).length === 0);
   expect(asked).toEqual(isRead ? [roomId] : []);
 });
+
+test("a mention is found however many messages came after it in a gap", async () => {
+  const { context, room, roomId, takeBehindGap, close } = offlineRoom(ROOM);
+  onTestFinished(close);
+  const encryption = { type: "m.room.encryption", state_key: "", content: { algorithm: "m.megolm.v1.aes-sha2" } };
+  context.rooms.setState(room, said("", encryption));
+  context.database.run("UPDATE room SET notification_count = 1200 WHERE number = ?", room);
+  context.rooms.setReceipt(room, context.userId, { type: "m.read", thread: "main", eventId: "$read", time: 1 });
+  const changed: string[] = [];
+  context.changes.follow(({ rooms }) => void changed.push(...(rooms.get(roomId)?.changedEvents ?? [])));
+  const pages = 12;
+  const messages = async (_: string, { from }: { readonly from?: string }) => {
+    const page = Number(from) || 1;
+    const chunk = [said("", { event_id: `$page${page}` })];
+    return { chunk, state: [], ...(page < pages ? { end: `${page + 1}` } : {}) };
+  };
+  Object.assign(context.homeserver.background, { messages });
+  onTestFinished(findMissedMentions(context, new EventSource(context)));
+  takeBehindGap({ event: said("the last") });
+  await until(
+    () => changed,
+    (ids) => ids.includes(`$page${pages}`),
+  );
+  await until(
+    () => context.rooms.kept<object>("inbox/missed") ?? {},
+    (left) => Object.keys(left).length === 0,
+  );
+});

@@ -15,6 +15,9 @@ const log = new Logger("matrix-core/inbox/missed-mentions");
 
 const KEPT = "inbox/missed";
 
+/** A part is a thousand messages. Whoever has missed more than so many parts of a room hardly looks for a mention there. */
+const MOST_PARTS = 10;
+
 /** What a sync has left out of a room: it ends at this place of the history, and began after this time. */
 interface Gap {
   readonly end: string;
@@ -81,26 +84,38 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
     }
   };
 
-  const readGap = async (roomId: string, { end, since }: Gap): Promise<void> => {
+  /** Reads a gap's newest part; gives the rest. */
+  const readPart = async (roomId: string, { end, since }: Gap): Promise<Gap | undefined> => {
     const room = rooms.room(roomId);
-    if (room?.membership !== "join" || (!room.encryption && (await listsMentions()))) return;
+    if (room?.membership !== "join" || (!room.encryption && (await listsMentions()))) return undefined;
     const types = room.encryption ? ["m.room.encrypted"] : [...MESSAGES];
-    const changedEvents = await source.matchingSince(roomId, { types }, since, end);
+    const { eventIds: changedEvents, next } = await source.matchingSince(roomId, { types }, since, end);
     // Told together: an edit comes before the message that it changes.
     takeOwnStep(context, () =>
       changesOf(roomChange({ room: rooms.ensure(roomId), roomId, changedEvents, summary: true })),
     );
+    return next === undefined ? undefined : { end: next, since };
+  };
+  const readGap = async (roomId: string, gap: Gap): Promise<void> => {
+    let left: Gap | undefined = gap;
+    for (let part = 1; left; part += 1) {
+      const { end } = left;
+      const rest: Gap | undefined = await readPart(roomId, left).catch(
+        whereRefusedForGood(() => {
+          log.debug("the homeserver doesn't give what a sync has left out", { roomId });
+          return undefined;
+        }),
+      );
+      left = part < MOST_PARTS ? rest : undefined;
+      // Another gap may have come meanwhile.
+      const { [roomId]: now, ...others } = gaps();
+      if (now?.end !== end) return;
+      rooms.keep(KEPT, left ? { ...others, [roomId]: left } : others);
+    }
   };
 
   const readGaps = backgroundWork("reading what encrypted rooms said in a gap", closing, () =>
-    forEachOf(Object.entries(gaps()), closing, async ([roomId, gap]) => {
-      await readGap(roomId, gap).catch(
-        whereRefusedForGood(() => log.debug("the homeserver doesn't give what a sync has left out", { roomId })),
-      );
-      // Another gap may have come meanwhile.
-      const { [roomId]: now, ...others } = gaps();
-      if (now?.end === gap.end) rooms.keep(KEPT, others);
-    }),
+    forEachOf(Object.entries(gaps()), closing, ([roomId, gap]) => readGap(roomId, gap)),
   );
 
   // Noted with the gaps themselves: nothing tells of them again.

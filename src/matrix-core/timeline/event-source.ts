@@ -233,9 +233,9 @@ export class EventSource {
 
   /**
    * Loads what a filter lets through back to some time, as far as some pages reach. It is for what nobody waits for. Gives its
-   * events' ids, the newest first.
+   * events' ids, the newest first, and where the rest begins if there is more.
    */
-  async matchingSince(roomId: string, filter: object, since: number, from?: string): Promise<readonly string[]> {
+  async matchingSince(roomId: string, filter: object, since: number, from?: string): Promise<Stretch> {
     const { homeserver, closing } = this.#context;
     const found: string[] = [];
     let next = from;
@@ -245,9 +245,9 @@ export class EventSource {
       const page = await this.matching(roomId, filter, next, MATCHING_PAGE, homeserver.background);
       found.push(...page.eventIds);
       next = page.next;
-      if (next === undefined || page.since < since) break;
+      if (next === undefined || page.since < since) return { eventIds: found, next: undefined };
     }
-    return found;
+    return { eventIds: found, next };
   }
 
   /** Loads a page of what a filter of the homeserver's lets through. */

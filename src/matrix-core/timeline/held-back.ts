@@ -50,7 +50,7 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
   const fetchFrom = async (roomId: string, person: string, since: number): Promise<void> => {
     const room = rooms.room(roomId);
     if (room?.membership !== "join") return;
-    const found = await source.matchingSince(roomId, { senders: [person] }, since);
+    const { eventIds: found } = await source.matchingSince(roomId, { senders: [person] }, since);
     takeOwnStep(context, () => {
       const placed = placeByTime(database, room.number, found).flatMap((id) => events.byId(id) ?? []);
       const news = placed.map(({ event }) => ({ event, live: false }));
