@@ -123,3 +123,16 @@ test("what the reader does is sent again under the same name when its answer was
   await expect(react()).rejects.toMatchObject({ kind: "Network" });
   expect(paths).toHaveLength(4);
 });
+
+test("what a homeserver took as it went down counts as done, and not as failed", async () => {
+  const failures = ["Network", "Server", "Server"] as const;
+  let asked = 0;
+  const request = async () => {
+    const kind = failures[asked];
+    asked += 1;
+    if (kind) throw new HomeserverError({ kind, message: "not now" });
+    return { event_id: "$event" };
+  };
+  const homeserver = homeserverOver({ request } as unknown as Transport, "@me:x");
+  expect(await homeserver.send("!room", "m.reaction", "transaction", {})).toEqual({ event_id: "$event" });
+});

@@ -19,6 +19,7 @@ import {
   readWritten,
 } from "./answers.ts";
 import { whereNotOffered, whereRefused } from "./homeserver-error.ts";
+import { askAgain } from "./wait-after.ts";
 
 export type Presence = "online" | "unavailable" | "offline";
 
@@ -71,6 +72,8 @@ const SEND_LIMIT_MS = 20_000;
 
 /** What was sent longer ago is not sent again. */
 const SENT_AGAIN_MS = 2 * 60_000;
+const SENT_AGAIN_TRIES = 5;
+const NEVER = new AbortController().signal;
 
 const CLIENT_V1 = "/_matrix/client/v1";
 const MEDIA = `${CLIENT_V1}/media`;
@@ -157,11 +160,15 @@ function requestsOver(
   };
   /**
    * What is put in a place twice stands there once, and what is taken from it twice is gone. So it is sent again where only
-   * the answer may have been lost, but not after a sleep: another device may have changed the same since.
+   * the answer may have been lost, but not after a sleep: another device may have changed the same since. A homeserver that
+   * goes down with the answer fails for a moment after that, and whoever heard of a failure then would find it done.
    */
   const once = (method: "PUT" | "DELETE", path: string, options: RequestOptions = {}): Promise<unknown> => {
     const began = Date.now();
-    const again = whereRefused(["Network"], () => request(method, path, { ...options, timeoutMs: SEND_LIMIT_MS }));
+    const askOnce = () => request(method, path, { ...options, timeoutMs: SEND_LIMIT_MS });
+    const again = whereRefused(["Network"], () =>
+      askAgain(askOnce, { tries: SENT_AGAIN_TRIES, closing: end ?? NEVER }),
+    );
     return request(method, path, options).catch((error: unknown) => {
       if (Date.now() - began > SENT_AGAIN_MS) throw error;
       return again(error);
