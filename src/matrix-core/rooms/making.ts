@@ -19,6 +19,8 @@ const CHILD = "m.space.child";
 const MADE_FOR = "io.talvero.made_for";
 /** How long a room whose answer was lost is looked for while the reader waits. */
 const LOST_LIMIT_MS = 5000;
+/** The same where the app's end broke the making off, and the homeserver may be at it yet. */
+const BROKEN_OFF_LIMIT_MS = 12_000;
 
 /** A room as it is asked for. */
 export interface Making {
@@ -100,7 +102,8 @@ export function openMaking(
       }
     };
     // The homeserver may be at it yet.
-    if (errand.isBrokenOff || errand.isAgain) await arrivals.until(isThere, LOST_LIMIT_MS);
+    if (errand.isBrokenOff) await arrivals.until(isThere, BROKEN_OFF_LIMIT_MS);
+    else if (errand.isAgain) await arrivals.until(isThere, LOST_LIMIT_MS);
     if (errand.isLeft && !(await cameAbout(errand, book, isThere))) return undefined;
     // It stood, and the reader has left it since on another device.
     if (errand.isBrokenOff && errand.isBegun && !isThere()) throw unknownHere("room");
