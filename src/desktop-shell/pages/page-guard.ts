@@ -2,7 +2,7 @@ import { type KeyPress, latinKeyOf } from "../../shared/shortcuts/shortcut-catal
 
 /** Keys with Ctrl that edit text or move in it; every other one may be a shortcut of the browser's. */
 const EDITING = new Set(["a", "c", "v", "x", "y", "z", "backspace", "delete", "home", "end", "enter", "insert"]);
-/** The same with Ctrl and Shift. */
+/** Keys with Ctrl and Shift that edit text or move in it. */
 const EDITING_WITH_SHIFT = new Set(["v", "z", "backspace", "home", "end", "enter"]);
 
 const IS_MAC = navigator.platform.startsWith("Mac");

@@ -18,7 +18,7 @@ const PREVIEW_LINK_TARGET = "https://matrix.org";
 const PREVIEW_OWN_REACTION = "🫘";
 const PREVIEW_OTHER_REACTION = "👀";
 
-/** The same whatever the reader has messages show otherwise. */
+/** The preview shows all of it, whatever the reader has messages show otherwise. */
 const PREVIEW_PARTS = partsOf({
   linkMedia: true,
   uploadedMedia: true,

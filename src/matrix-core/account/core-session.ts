@@ -37,7 +37,7 @@ const CLOSE_LIMIT_MS = 4000;
 const SEND_WAIT_MS = 3000;
 /** What has waited for longer is for the next start. */
 const FRESH_MS = 8000;
-/** The same for what takes several requests, which a homeserver's limits may hold up. */
+/** How long a sign-out waits for all else that the reader did, which a homeserver's limits may hold up. */
 const ERRANDS_WAIT_MS = 10_000;
 const STOP_LIMIT_MS = 1000;
 

@@ -7,7 +7,7 @@ import { waitLine } from "../session/homeserver-error.ts";
 import { certificateFault, isBadCertificate, trustingFetch } from "../session/trusting-fetch.ts";
 
 const TIMEOUT_MS = 20_000;
-/** The same for a place where a homeserver may be, though nobody says so. */
+/** How long a place may take to answer where a homeserver may be, though nobody says so. */
 const GUESS_MS = 5000;
 /** So much later than a plain answer may an encrypted one come. */
 const PLAIN_LEAD_MS = 3000;
@@ -48,7 +48,9 @@ export async function findHomeserver(named: string): Promise<string> {
   });
 }
 
-/** What people write in place of a server's name: their own name there, a person's link, an address with a slip in it. */
+/**
+ * What people write in place of a server's name: their own name there, a person's link, an address with a slip in it.
+ */
 function typedAddress(named: string): { readonly address: string; readonly hasScheme: boolean } {
   const written = named
     .trim()

@@ -34,10 +34,14 @@ interface TypedKey {
 /** Each may take a passphrase's work. */
 const MOST_KEYS = 5;
 
-/** Far more rounds than any client asks for. The homeserver tells the number, and could keep this device busy for hours. */
+/**
+ * Far more rounds than any client asks for. The homeserver tells the number, and could keep this device busy for hours.
+ */
 const MOST_ROUNDS = 5_000_000;
 
-/** The right key as it was typed, or as another client made it from the words that were: many people know only those. */
+/**
+ * The right key as it was typed, or as another client made it from the words that were: many people know only those.
+ */
 async function typedKey(
   typed: string,
   { salt, iterations, bits = 256 }: Content = {},
@@ -66,7 +70,10 @@ async function defaultKeyId(homeserver: SessionContext["homeserver"]): Promise<s
   return typeof key === "string" ? key : undefined;
 }
 
-/** Gives what brings the account's keys to this device, from behind a recovery key or a key backup's own key as it was typed. */
+/**
+ * Gives what brings the account's keys to this device, from behind a recovery key or a key backup's own key as it was
+ * typed.
+ */
 export function recovering(
   context: SessionContext,
   link: CryptoLink,
@@ -108,7 +115,7 @@ export function recovering(
     }
   };
 
-  /** The same for the key backup. */
+  /** Takes the key backup's key from the recovery; gives whether it is there. */
   const openBackupSecret = async (crypto: SdkCrypto): Promise<boolean> => {
     try {
       await crypto.loadSessionBackupPrivateKeyFromSecretStorage();
@@ -146,7 +153,9 @@ export function recovering(
     if (!hasIdentity) keepValue(own, NO_IDENTITIES, true);
   };
 
-  /** Which of the account's recovery keys was typed: the one in use, or one before it that still opens the key backup. */
+  /**
+   * Which of the account's recovery keys was typed: the one in use, or one before it that still opens the key backup.
+   */
   const recoveryKeyOf = async (typed: string): Promise<TypedKey | undefined> => {
     const { secretStorage } = await link.client();
     const inUse = recoveryKeyId(rooms) ?? (await defaultKeyId(homeserver));

@@ -29,7 +29,7 @@ export function personFace(userId: string, name?: string, avatarUrl?: string): P
 
 /** No name that anybody goes by is longer. */
 const LONGEST_NAME = 100;
-/** The same of one with an id behind it, which is to be seen on the same line. */
+/** No name with an id behind it is longer: the id is to be seen on the same line. */
 const LONGEST_BEFORE_ID = 30;
 
 const cut = (name: string, length: number): string =>

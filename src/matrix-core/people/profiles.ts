@@ -23,7 +23,7 @@ const MEMBER = "m.room.member";
 const FRESH_MS = 60 * 60_000;
 /** How long a newer profile is waited for where an older one is known: cards and menus wait for the answer. */
 const PATIENCE_MS = 1000;
-/** The same for the identity of somebody whom only another device of the reader's knows. */
+/** How long the identity is waited for of somebody whom only another device of the reader's knows. */
 const IDENTITY_PATIENCE_MS = 500;
 
 interface Field {

@@ -30,15 +30,20 @@ export interface Arrivals {
   isOnTheWay(roomId: string): boolean;
   /** Whether it has let them in, once that is known. */
   isComing(roomId: string): Promise<boolean>;
-  /** For a request that has failed: fails too, unless it was done all the same, as the sync tells where no answer came. */
+  /**
+   * For a request that has failed: fails too, unless it was done all the same, as the sync tells where no answer came.
+   */
   unlessDone(error: unknown, tookMs: number, isDone: () => boolean): Promise<void>;
   /** Completes once the lists have it so. What never comes is not waited for for ever. */
   until(isThere: () => boolean, limitMs?: number): Promise<void>;
   /** Completes once the lists know the room as joined. */
   arrived(roomId: string): Promise<void>;
-  /** The same for a room that the reader comes to: of a space, also a channel is there that it asks its members to join. */
+  /**
+   * Completes once the reader is in a room that they come to: of a space, also a channel is there that it asks its
+   * members to join.
+   */
   welcomed(roomId: string): Promise<void>;
-  /** The same, but only for rooms that are on their way; others are known as well as they will be. */
+  /** Completes once a room has come that is on its way; others are known as well as they will be. */
   settled(roomId: string): Promise<void>;
 }
 

@@ -168,8 +168,8 @@ export function invitingOperations(
     knownPeople,
 
     /**
-     * The same with the homeserver's directory, and whoever is named by their whole id: the directory does not know
-     * everybody, nor that Zoë is found by "zoe".
+     * Who is in the reader's rooms or in the homeserver's directory, and whoever is named by their whole id: the directory
+     * does not know everybody, nor that Zoë is found by "zoe".
      */
     async searchPeople(term: string, roomId?: string): Promise<readonly PersonFace[]> {
       const words = term.trim();

@@ -19,7 +19,7 @@ const CHILD = "m.space.child";
 const MADE_FOR = "io.talvero.made_for";
 /** How long a room whose answer was lost is looked for while the reader waits. */
 const LOST_LIMIT_MS = 5000;
-/** The same where the app's end broke the making off, and the homeserver may be at it yet. */
+/** How long it is looked for where the app's end broke the making off, and the homeserver may be at it yet. */
 const BROKEN_OFF_LIMIT_MS = 12_000;
 
 /** A room as it is asked for. */

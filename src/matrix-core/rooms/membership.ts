@@ -10,7 +10,10 @@ import { namesOneOf, spaceLeaving } from "./space-leaving.ts";
 
 const DEPARTURE_LIMIT_MS = 5000;
 const SPACE_LIMIT_MS = 3000;
-/** A room is left once its reader's last words are out, or none has got on for so long: some homeservers take one in a while. */
+/**
+ * A room is left once its reader's last words are out, or none has got on for so long: some homeservers take one in a
+ * while.
+ */
 const LAST_WORDS_MS = 30_000;
 
 /** A space to which the reader is invited with one of its channels. */
@@ -55,7 +58,7 @@ export function membershipOperations(
       .leaveRoom(roomId)
       .catch((error: unknown) => arrivals.unlessDone(error, performance.now() - began, () => !isIn(roomId)));
   };
-  /** The same, and the lists have heard of it then. */
+  /** Leaves a room so, and the lists have heard of it then. */
   const leaveBy = (errand: Errand, roomId: string): Promise<void> =>
     inTurn(roomId, async () => {
       await leaveNow(errand, roomId);

@@ -187,7 +187,7 @@ export class Outbox {
     return this.#waitWhile(() => this.get(transactionId)?.state === "Sending", atMostMs, end);
   }
 
-  /** The same for all of a room's messages, as long as they get on. Without a network none of them goes out soon. */
+  /** Waits for all of a room's messages, as long as they get on. Without a network none of them goes out soon. */
   async roomSettled(roomId: string, atMostMs: number, end?: AbortSignal): Promise<void> {
     const left = (): string =>
       this.of(roomId)
@@ -201,7 +201,7 @@ export class Outbox {
     }
   }
 
-  /** The same for all messages but those that wait and say why. */
+  /** Waits until no message is on its way any more, but at most so long, and not for those that say why they wait. */
   allSettled(atMostMs: number): Promise<void> {
     const isGoing = (message: OutgoingMessage): boolean => message.state === "Sending" && !isHeld(message);
     return this.#waitWhile(() => [...this.#messages.values()].some(isGoing), atMostMs);

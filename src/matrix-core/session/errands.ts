@@ -19,12 +19,14 @@ const LOOK_MS = 50;
 
 /** What the reader asked for, as it is noted on the disk. */
 interface Noted<Ask> {
-  /** The same from the first try to the last, also in later runs. */
+  /** Stays from the first try to the last, also in later runs. */
   readonly id: string;
   readonly ask: Ask;
   /** Some of it stands on the homeserver, so the rest is done too, however long that takes. */
   readonly isBegun: boolean;
-  /** Whoever asked was told that it failed. What of it stands on the homeserver all the same is finished, and no more. */
+  /**
+   * Whoever asked was told that it failed. What of it stands on the homeserver all the same is finished, and no more.
+   */
   readonly isLeft: boolean;
   /** How often it has failed, in all runs. */
   readonly failures: number;
@@ -34,7 +36,9 @@ interface Noted<Ask> {
 
 /** An errand to whoever carries it out. */
 export interface Errand extends Pick<Noted<never>, "id" | "isBegun" | "isLeft"> {
-  /** The app's end broke it off, and the reader has not asked for it since: others may have undone what of it was done. */
+  /**
+   * The app's end broke it off, and the reader has not asked for it since: others may have undone what of it was done.
+   */
   readonly isBrokenOff: boolean;
   /** It is asked for again after a failure that may not have been one, which the next sync would tell. */
   readonly isAgain: boolean;
@@ -52,7 +56,10 @@ export interface Errand extends Pick<Noted<never>, "id" | "isBegun" | "isLeft"> 
 interface Manner<Ask, Result> {
   /** May run again at any time, and does only what is still missing. */
   readonly work: (ask: Ask, errand: Errand) => Promise<Result>;
-  /** What the reader decides by it, such as whether somebody is banned. Of several decisions about one thing the last counts. */
+  /**
+   * What the reader decides by it, such as whether somebody is banned. Of several decisions about one thing the last
+   * counts.
+   */
   readonly about?: (ask: Ask) => string;
   /**
    * How that stands, as the homeserver has told it. The next start leaves alone what stands otherwise than `before`, which is
@@ -90,7 +97,9 @@ interface Running<Ask, Result> extends Noted<Ask> {
   readonly stop: (reason: Stop) => void;
 }
 
-/** Something that the reader did later counts in its place, or it is wanted no more, which whoever asked for it hears. */
+/**
+ * Something that the reader did later counts in its place, or it is wanted no more, which whoever asked for it hears.
+ */
 type Stop = "Outdated" | "Unwanted";
 
 interface Errands<Ask, Result> {
@@ -344,7 +353,9 @@ export const notedErrands = <Ask>(
       }
     });
 
-/** Completes once an account's errands are done, or after some time. Those that are older than some time count as done. */
+/**
+ * Completes once an account's errands are done, or after some time. Those that are older than some time count as done.
+ */
 export async function errandsDone(own: Database, atMostMs: number, olderMs = Number.POSITIVE_INFINITY): Promise<void> {
   const isYoung = ({ name }: { readonly name: string }): boolean =>
     Date.now() - writtenAt(name.slice(name.lastIndexOf("/") + 1)) < olderMs;

@@ -53,7 +53,9 @@ interface DownloadOptions extends RequestOptions {
 export interface Transport {
   /** Fails with a `HomeserverError`. */
   request(method: Method, path: string, options?: RequestOptions): Promise<unknown>;
-  /** The bytes of the answer as they are. However long they take to come, `timeoutMs` is for the silence between them. */
+  /**
+   * The bytes of the answer as they are. However long they take to come, `timeoutMs` is for the silence between them.
+   */
   download(path: string, options?: DownloadOptions): Promise<Uint8Array>;
   upload(bytes: Uint8Array, options: UploadOptions): Promise<string>;
 }
@@ -133,7 +135,7 @@ export interface Questions extends Asking {
 }
 export interface Homeserver extends Asking, Changing {
   readonly background: Homeserver;
-  /** The same requests, none of which goes out after `end`. One that has gone out by then is seen through. */
+  /** Gives these requests so that none goes out after `end`. One that has gone out by then is seen through. */
   until(end: AbortSignal): Homeserver;
 }
 

@@ -6,7 +6,10 @@ import { type Nature, natureOf, pathOf } from "./request-nature.ts";
 const log = new Logger("matrix-core/session/request-limits");
 
 const LIMIT_MS = 60_000;
-/** The same for a question to a homeserver that is out of reach: it may be back, but the reader hardly waits for that. */
+/**
+ * A question to a homeserver that is out of reach has only so long: it may be back, but the reader hardly waits for
+ * that.
+ */
 const OUT_LIMIT_MS = 5000;
 /** After this most requests have been answered. */
 const LATE_MS = 3000;

@@ -53,13 +53,16 @@ export interface SessionContext {
   readonly loadMembers: (roomId: string) => Promise<void>;
   /** Completes once the first sync of this run is through; what a restart left behind may be sent from then on. */
   readonly synced: Promise<void>;
-  /** How others see the reader from the next sync on; "online" until somebody says otherwise. Who is away sees less soon. */
+  /**
+   * How others see the reader from the next sync on; "online" until somebody says otherwise. Who is away sees less
+   * soon.
+   */
   readonly setSyncPresence: (presence: Presence, isAway: boolean) => void;
   /** Aborted when the session ends or the app stops: nothing new begins, waits end. */
   readonly closing: AbortSignal;
 }
 
-/** The same for an errand. */
+/** What an errand is handed: it can change something on the homeserver. */
 export interface WritingContext extends SessionContext {
   readonly homeserver: Homeserver;
 }

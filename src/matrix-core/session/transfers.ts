@@ -46,7 +46,7 @@ export function watchTransfers(send: typeof fetch, network: Network): typeof fet
   };
 }
 
-/** The same answer, which breaks off once it has brought more bytes than `most`. */
+/** An answer that breaks off once it has brought more bytes than `most`. */
 function counted(
   answer: Response,
   body: NonNullable<Response["body"]>,
@@ -67,7 +67,7 @@ function counted(
 
 const CHUNK_BYTES = 64 * 1024;
 
-/** The same request with its body in pieces, each told of when it is taken. Homeservers want to know the length before. */
+/** A request with its body in pieces, each told of when it is taken. Homeservers want to know the length before. */
 function inPieces(init: RequestInit, onSent: (bytes: number) => void): RequestInit {
   const bytes = init.body as Uint8Array;
   let sent = 0;

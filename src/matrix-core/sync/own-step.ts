@@ -37,7 +37,7 @@ export function takeOwnStep({ database, changes }: Stores, write: () => Changes)
   changes.step(database, write);
 }
 
-/** The same for account data; without a room it is the account's own. */
+/** Takes in account data that the reader has just changed; without a room it is the account's own. */
 export function takeOwnAccountData(stores: Stores, type: string, content: Content, roomId?: string): void {
   takeOwnStep(stores, () => {
     const room = roomId === undefined ? 0 : stores.rooms.ensure(roomId);

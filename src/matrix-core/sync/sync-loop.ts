@@ -13,9 +13,15 @@ import { SyncPosition } from "./sync-position.ts";
 
 const log = new Logger("matrix-core/sync/sync-loop");
 
-/** How long the homeserver holds an answer back while nothing happens: not long, so that the reader soon sees when none comes. */
+/**
+ * How long the homeserver holds an answer back while nothing happens: not long, so that the reader soon sees when none
+ * comes.
+ */
 const POLL_MS = 7000;
-/** The same while the reader is away. Not much longer: an answer that is lost on the way is missed only after this. */
+/**
+ * How long it holds an answer back while the reader is away. Not much longer: an answer that is lost on the way is
+ * missed only after this.
+ */
 const AWAY_POLL_MS = 12_000;
 
 /** After so long without an answer the reader has missed what the next one tells. */

@@ -13,10 +13,10 @@ export const LINE_LENGTH = 1000;
 /** What an emoji counts beside its characters. */
 const PIECE = 10;
 
-/** The same for a line: as many characters as would fill it. A page of short ones is as high as one of long ones. */
+/** What a line counts: as many characters as would fill it. A page of short ones is as high as one of long ones. */
 const LINE = 80;
 
-/** The same for each further run of a block: a link, a spoiler or a marked word is drawn by elements of its own. */
+/** What each further run of a block counts: a link, a spoiler or a marked word is drawn by elements of its own. */
 const RUN = 40;
 
 const PIECES_IN_TEXT = /\n|\p{Emoji_Presentation}|\uFE0F/gu;

@@ -226,7 +226,9 @@ export class EventSource {
     return { chunk: found.filter((root) => root !== undefined) };
   }
 
-  /** Loads a page of a plain room's messages that carry files, the newest first; gives them and where the next begins. */
+  /**
+   * Loads a page of a plain room's messages that carry files, the newest first; gives them and where the next begins.
+   */
   files(roomId: string, from: string | undefined, limit: number): Promise<MatchingPage> {
     return this.matching(roomId, { types: ["m.room.message", "m.sticker"], contains_url: true }, from, limit);
   }
@@ -281,7 +283,7 @@ export class EventSource {
     await Promise.all([this.keep(roomId, found), this.meet(roomId, senders)]);
   }
 
-  /** The same for what may never be shown. */
+  /** Stores what was found, also what may never be shown. */
   async keep(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
     const { rooms, events, database } = this.#context;
     const incoming = await this.#incoming(roomId, found);
@@ -297,7 +299,7 @@ export class EventSource {
     await within(NAMES_MS, Promise.all(writers.map((person) => this.learnName(roomId, person))));
   }
 
-  /** The same of one person, however long it takes. */
+  /** Learns the name of one person, however long it takes. */
   learnName(roomId: string, person: string): Promise<void> {
     const { rooms } = this.#context;
     const room = rooms.room(roomId);
@@ -367,7 +369,9 @@ export class EventSource {
     }
   }
 
-  /** Loads a single event; gives whether it is in the store then. One that can't be had is asked for again after a gap. */
+  /**
+   * Loads a single event; gives whether it is in the store then. One that can't be had is asked for again after a gap.
+   */
   single(roomId: string, eventId: string): Promise<boolean> {
     const known = this.#asked.get(eventId);
     if (known) return known;

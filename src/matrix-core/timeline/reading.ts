@@ -162,7 +162,10 @@ function fullyRead({ rooms }: SessionContext, room: number): string | undefined 
   return text(rooms.accountData(room, FULLY_READ)?.event_id);
 }
 
-/** The same by the marker or a receipt of any device, whichever lies later: the line stands below it. */
+/**
+ * The event up to which the reader has read a room, by the marker or a receipt of any device, whichever is later: the
+ * line stands below it.
+ */
 export function readUpTo(context: SessionContext, room: number): string | undefined {
   const marker = fullyRead(context, room);
   const read = context.database.all<{ event_id: string; segment: number | null; position: number; time: number }>(

@@ -59,7 +59,7 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
     });
     return isAbout.includes(true);
   };
-  /** The same for those with something new, where the reader has read on. */
+  /** Forgets the entries with something new where the reader has read on. */
   const isReadOn = ({ receipts }: RoomChange): boolean => {
     const unread = receipts.includes(userId) ? [...entries].filter(([, thread]) => thread?.hasUnread) : [];
     for (const [rootEventId] of unread) entries.delete(rootEventId);

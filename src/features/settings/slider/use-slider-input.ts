@@ -15,7 +15,7 @@ interface SliderInput {
 /** What pointer and keys do to a slider, and the mark on which it stands meanwhile. */
 export function useSliderInput({ box, thumb, marks, shares, chosen, settles, onChange }: SliderInput) {
   const [dragged, setDragged] = useState<number>();
-  /** The same as of this moment: the pointer can move again before the slider is drawn. */
+  /** The mark as of this moment: the pointer can move again before the slider is drawn. */
   const latest = useRef<number>(undefined);
   const shown = dragged ?? chosen;
 
