@@ -31,11 +31,22 @@ export function roomModes(rules: PushRules): ReadonlyMap<string, RoomMode> {
 /** Another mode for a room: with none it follows the default again, and "Unmuted" is the one from before its mute. */
 export type NextMode = RoomMode | "Unmuted" | undefined;
 
+/** What a mode makes of the room's rules: another one of a kind, or none of it. */
+function rulesFor(roomId: string, mode: NextMode): readonly (readonly [RuleKind, Content | undefined])[] {
+  if (mode === "Muted") {
+    const conditions = [{ kind: "event_match", key: "room_id", pattern: roomId }];
+    return [["override", { conditions, actions: [] }]];
+  }
+  const unmuted = ["override", undefined] as const;
+  return mode === "Unmuted" ? [unmuted] : [["room", mode && { actions: ROOM_ACTIONS[mode] }], unmuted];
+}
+
 export function withMode(rules: PushRules, roomId: string, mode: NextMode): PushRules {
-  const rule = mode === "Muted" ? { rule_id: roomId, enabled: true, ...silenceOf(roomId) } : undefined;
-  const next = withRule(rules, "override", roomId, rule);
-  if (mode === "Muted" || mode === "Unmuted") return next;
-  return withRule(next, "room", roomId, mode && { rule_id: roomId, enabled: true, actions: ROOM_ACTIONS[mode] });
+  const changed = rulesFor(roomId, mode).map(([kind, rule]) => {
+    const others = rulesOf(rules, kind).filter((other) => other.rule_id !== roomId);
+    return [kind, rule ? [{ rule_id: roomId, enabled: true, ...rule }, ...others] : others] as const;
+  });
+  return { ...rules, global: { ...(rules.global as Content), ...Object.fromEntries(changed) } };
 }
 
 /** Writes a room's mode; `rules` are those that the homeserver has. */
@@ -45,42 +56,11 @@ export async function writeMode(
   roomId: string,
   mode: NextMode,
 ): Promise<void> {
-  if (mode === "Muted") {
-    await writeRule(homeserver, rules, "override", roomId, silenceOf(roomId));
-    return;
+  for (const [kind, rule] of rulesFor(roomId, mode)) {
+    const known = rulesOf(rules, kind).find((one) => one.rule_id === roomId);
+    // Another client may have switched the rule off, and a homeserver keeps it so.
+    const isInTheWay = rule ? known?.enabled === false : known !== undefined || kind === "room";
+    if (isInTheWay) await homeserver.deletePushRule(kind, roomId).catch(whereRefused(["NotFound"], () => undefined));
+    if (rule) await homeserver.setPushRule(kind, roomId, rule);
   }
-  if (mode === undefined) await deleteRule(homeserver, "room", roomId);
-  else if (mode !== "Unmuted") await writeRule(homeserver, rules, "room", roomId, { actions: ROOM_ACTIONS[mode] });
-  if (ruleOf(rules, "override", roomId)) await deleteRule(homeserver, "override", roomId);
-}
-
-const silenceOf = (roomId: string) => ({
-  conditions: [{ kind: "event_match", key: "room_id", pattern: roomId }],
-  actions: [],
-});
-
-function ruleOf(rules: PushRules, kind: RuleKind, id: string): Content | undefined {
-  return rulesOf(rules, kind).find((rule) => rule.rule_id === id && rule.enabled !== false);
-}
-
-function withRule(rules: PushRules, kind: RuleKind, id: string, rule: Content | undefined): PushRules {
-  const others = rulesOf(rules, kind).filter((other) => other.rule_id !== id);
-  return { ...rules, global: { ...(rules.global as Content), [kind]: rule ? [rule, ...others] : others } };
-}
-
-/** Another client may have switched the rule off, and a homeserver keeps it so. */
-async function writeRule(
-  homeserver: Homeserver,
-  rules: PushRules,
-  kind: RuleKind,
-  id: string,
-  rule: object,
-): Promise<void> {
-  const isOff = rulesOf(rules, kind).some((known) => known.rule_id === id && known.enabled === false);
-  if (isOff) await deleteRule(homeserver, kind, id);
-  await homeserver.setPushRule(kind, id, rule);
-}
-
-async function deleteRule(homeserver: Homeserver, kind: RuleKind, id: string): Promise<void> {
-  await homeserver.deletePushRule(kind, id).catch(whereRefused(["NotFound"], () => undefined));
 }
