@@ -2,7 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { AppServices } from "../app/app-services.ts";
-import type { BrowserLogin, CoreApp, CoreSession } from "../interface.ts";
+import type { CoreApp, CoreSession } from "../interface.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { connect } from "../session/connection.ts";
 import type { Tokens } from "../session/renewal.ts";
@@ -133,31 +133,33 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
       async loginWithPassword(homeserver, user, password) {
         await secrets.check();
         const baseUrl = await untilEnd(findHomeserver(homeserver));
-        const { userId, deviceId, tokens } = await untilEnd(logIn(baseUrl, user, password, undefined));
-        return beginNew({ userId, deviceId, baseUrl, homeserver, way: "Password" }, tokens, password);
+        const { tokens, ...answer } = await untilEnd(logIn(baseUrl, user, password, undefined));
+        return beginNew({ ...answer, baseUrl, homeserver, way: "Password" }, tokens, password);
       },
 
       async resumeWithPassword(password) {
         const record = stored();
         const signingIn = logIn(record.baseUrl, record.userId, password, deviceToResume(record));
-        const { userId, deviceId, tokens } = await untilEnd(signingIn);
-        return resumeStored({ ...record, userId, deviceId }, tokens, password);
+        const { tokens, ...answer } = await untilEnd(signingIn);
+        return resumeStored({ ...record, ...answer }, tokens, password);
       },
 
       async startLogin(homeserver) {
         await secrets.check();
         const baseUrl = await untilEnd(findHomeserver(homeserver));
-        const attempt = await untilEnd(startBrowserLogin(baseUrl, undefined));
-        return browserLogin(attempt, ({ userId, deviceId, tokens, oauthClientId }) =>
-          beginNew({ userId, deviceId, baseUrl, homeserver, way: "Browser", oauthClientId }, tokens),
+        return untilEnd(
+          startBrowserLogin(baseUrl, undefined, ({ tokens, ...answer }) =>
+            beginNew({ ...answer, baseUrl, homeserver, way: "Browser" }, tokens),
+          ),
         );
       },
 
       async startOAuthResume() {
         const record = stored();
-        const attempt = await untilEnd(startBrowserLogin(record.baseUrl, deviceToResume(record)));
-        return browserLogin(attempt, ({ userId, deviceId, tokens, oauthClientId }) =>
-          resumeStored({ ...record, userId, deviceId, oauthClientId }, tokens),
+        return untilEnd(
+          startBrowserLogin(record.baseUrl, deviceToResume(record), ({ tokens, ...answer }) =>
+            resumeStored({ ...record, ...answer }, tokens),
+          ),
         );
       },
 
@@ -197,27 +199,12 @@ function orClose<Result>(files: AccountFiles, work: () => Result): Result {
   }
 }
 
-function browserLogin(
-  attempt: Awaited<ReturnType<typeof startBrowserLogin>>,
-  begin: (answer: Awaited<ReturnType<typeof attempt.finish>>) => Promise<CoreSession>,
-): BrowserLogin {
-  return {
-    authorisationUrl: () => attempt.url,
-    finish: async () => begin(await attempt.finish()),
-    cancel: async () => attempt.cancel(),
-  };
-}
-
 /** Ends a sign-in that nothing can come of, so that the account lists no device that nobody has. */
 async function takeBack({ baseUrl, way, oauthClientId }: SessionRecord, tokens: Tokens): Promise<void> {
-  const connection = connect({ baseUrl, tokens, way, oauthClientId });
-  try {
-    await logOutOn(connection, way);
-  } catch (error) {
+  using connection = connect({ baseUrl, tokens, way, oauthClientId });
+  await logOutOn(connection, way).catch((error: unknown) => {
     log.warn("a sign-in that came to nothing could not be taken back", { error });
-  } finally {
-    connection.close();
-  }
+  });
 }
 
 const sessionLost = (): CoreError => new CoreError({ kind: "SessionLost", message: "the stored session is gone" });

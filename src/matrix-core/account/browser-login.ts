@@ -3,11 +3,13 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
+import type { BrowserLogin, CoreSession } from "../interface.ts";
 import { readSignedIn } from "../session/answers.ts";
 import { connect } from "../session/connection.ts";
 import type { Tokens } from "../session/renewal.ts";
 import { homeserverError } from "../session/request-failure.ts";
 import { sdk } from "../session/sdk.ts";
+import type { SignedIn } from "./password-login.ts";
 
 const log = new Logger("matrix-core/account/browser-login");
 
@@ -26,19 +28,8 @@ const DONE_PAGE = `<!doctype html><meta charset="utf-8"><title>Talvero</title>
 <body style="font:16px system-ui;display:grid;place-items:center;height:90vh;margin:0">
 <p>You can close this page and go back to Talvero.</p>`;
 
-/** Who signed in, and what signs the session's requests. */
-interface BrowserAnswer {
-  readonly userId: string;
-  readonly deviceId: string;
-  readonly tokens: Tokens;
+interface BrowserAnswer extends SignedIn {
   readonly oauthClientId: string;
-}
-
-interface BrowserAttempt {
-  readonly url: string;
-  /** Fails with the kind "LoginCancelled" after `cancel`, when the reader cancels, or when it takes too long. */
-  finish(): Promise<BrowserAnswer>;
-  cancel(): void;
 }
 
 const cancelled = (): CoreError => new CoreError({ kind: "LoginCancelled", message: "the sign-in was cancelled" });
@@ -46,11 +37,15 @@ const cancelled = (): CoreError => new CoreError({ kind: "LoginCancelled", messa
 /**
  * Begins a sign-in on the homeserver's own page, by OAuth. The browser comes back to a listener of ours on this machine,
  * which takes one answer with the right state, refuses everything else and closes whatever happens. With a device id the
- * session of that device goes on.
+ * session of that device goes on. `begin` opens the session of whoever has signed in.
  */
-export async function startBrowserLogin(baseUrl: string, deviceId: string | undefined): Promise<BrowserAttempt> {
+export async function startBrowserLogin(
+  baseUrl: string,
+  deviceId: string | undefined,
+  begin: (answer: BrowserAnswer) => Promise<CoreSession>,
+): Promise<BrowserLogin> {
   const { OAuth2 } = await sdk();
-  const connection = connect({ baseUrl });
+  using connection = connect({ baseUrl });
   try {
     const client = await connection.client();
     const metadata = await client.getAuthMetadata();
@@ -63,34 +58,30 @@ export async function startBrowserLogin(baseUrl: string, deviceId: string | unde
       listener.close();
       throw error;
     });
+    const signedIn = async (code: string): Promise<BrowserAnswer> => {
+      const answer = await oauth.completeAuthorizationCodeGrant(code, listener.address);
+      const tokens: Tokens = { accessToken: answer.access_token, refreshToken: answer.refresh_token };
+      return { ...(await whoIs(baseUrl, tokens)), tokens, oauthClientId: clientId };
+    };
     return {
-      url: String(url),
+      authorisationUrl: () => String(url),
       async finish() {
         const code = await listener.code;
-        try {
-          const answer = await oauth.completeAuthorizationCodeGrant(code, listener.address);
-          const tokens: Tokens = { accessToken: answer.access_token, refreshToken: answer.refresh_token };
-          return { ...(await whoIs(baseUrl, tokens)), tokens, oauthClientId: clientId };
-        } catch (error) {
+        const answer = await signedIn(code).catch((error: unknown) => {
           throw loginFailure(error);
-        }
+        });
+        return begin(answer);
       },
-      cancel: () => listener.close(),
+      cancel: async () => listener.close(),
     };
   } catch (error) {
     throw loginFailure(error);
-  } finally {
-    connection.close();
   }
 }
 
 async function whoIs(baseUrl: string, tokens: Tokens): Promise<{ userId: string; deviceId: string }> {
-  const connection = connect({ baseUrl, tokens });
-  try {
-    return readSignedIn(await connection.request("GET", "/account/whoami"));
-  } finally {
-    connection.close();
-  }
+  using connection = connect({ baseUrl, tokens });
+  return readSignedIn(await connection.request("GET", "/account/whoami"));
 }
 
 function loginFailure(error: unknown): unknown {
@@ -101,14 +92,8 @@ function loginFailure(error: unknown): unknown {
   return new CoreError({ kind: "LoginFailed", message: "the homeserver refused the sign-in" });
 }
 
-interface CodeListener {
-  readonly address: string;
-  readonly code: Promise<string>;
-  close(): void;
-}
-
 /** Waits on a free port of this machine for the browser to come back. */
-async function listenForCode(state: string): Promise<CodeListener> {
+async function listenForCode(state: string) {
   // Its import loads Node's whole web client, half of what the core would take to load. Few starts need it.
   const { createServer } = await import("node:http");
   const { promise: code, resolve: take, reject: refuse } = Promise.withResolvers<string>();

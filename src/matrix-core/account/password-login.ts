@@ -7,7 +7,8 @@ import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Tokens } from "../session/renewal.ts";
 import { homeserverError } from "../session/request-failure.ts";
 
-interface SignedIn {
+/** Who signed in, and what signs the session's requests. */
+export interface SignedIn {
   readonly userId: string;
   readonly deviceId: string;
   readonly tokens: Tokens;
@@ -20,22 +21,18 @@ const deviceName = (): string => `Talvero on ${SYSTEMS[process.platform] ?? proc
 
 /** How the homeserver at an address signs people in. */
 export async function signInWayOf(baseUrl: string): Promise<SignInWay> {
-  const connection = connect({ baseUrl });
+  using connection = connect({ baseUrl });
+  const client = await connection.client();
   try {
-    const client = await connection.client();
-    try {
-      await client.getAuthMetadata();
-      return "Browser";
-    } catch (error) {
-      const failure = homeserverError(error);
-      if (failure.mayPass && failure.status !== undefined) throw failure;
-    }
-    const { flows } = readContent(await connection.request("GET", "/login"));
-    const isOffered = Array.isArray(flows) && flows.some((flow) => record(flow)?.type === "m.login.password");
-    return isOffered ? "Password" : "None";
-  } finally {
-    connection.close();
+    await client.getAuthMetadata();
+    return "Browser";
+  } catch (error) {
+    const failure = homeserverError(error);
+    if (failure.mayPass && failure.status !== undefined) throw failure;
   }
+  const { flows } = readContent(await connection.request("GET", "/login"));
+  const isOffered = Array.isArray(flows) && flows.some((flow) => record(flow)?.type === "m.login.password");
+  return isOffered ? "Password" : "None";
 }
 
 /** Signs in with a password; with a device id the session of that device goes on. */
@@ -45,7 +42,7 @@ export async function logIn(
   password: string,
   deviceId: string | undefined,
 ): Promise<SignedIn> {
-  const connection = connect({ baseUrl });
+  using connection = connect({ baseUrl });
   try {
     const answer = await connection.request("POST", "/login", {
       body: {
@@ -58,8 +55,6 @@ export async function logIn(
     return { ...readSignedIn(answer), tokens: readTokens(answer) };
   } catch (error) {
     throw loginFailure(error);
-  } finally {
-    connection.close();
   }
 }
 

@@ -38,7 +38,7 @@ interface ConnectionOptions {
  * The line to one homeserver. The SDK stands behind it and loads at the first request; requests of the encryption layer go
  * the same way.
  */
-export interface Connection extends Transport {
+export interface Connection extends Transport, Disposable {
   client(): Promise<SdkClient>;
   /** Completes once no new tokens are on their way. */
   settled(): Promise<void>;
@@ -177,6 +177,7 @@ export function connect(options: ConnectionOptions): Connection {
     },
     endCalls: () => calls.abort(),
     close: () => all.abort(),
+    [Symbol.dispose]: () => all.abort(),
   };
 }
 
