@@ -1,4 +1,4 @@
-import { MessageSearching } from "../src/matrix-core/search/message-search.ts";
+import { openSearch } from "../src/matrix-core/search/message-search.ts";
 import { SearchIndex } from "../src/matrix-core/search/search-index.ts";
 import type { SessionContext } from "../src/matrix-core/session/session-context.ts";
 import type { IncomingEvent } from "../src/matrix-core/storage/event-store.ts";
@@ -44,7 +44,7 @@ export async function run(): Promise<Figure[]> {
     const times: number[] = [];
     for (let round = 0; round < SEARCHES; round += 1) {
       const started = performance.now();
-      const searching = new MessageSearching(context, source, index, search, new AbortController().signal);
+      const searching = openSearch(context, source, index, search, new AbortController().signal);
       const results = await searching.next();
       times.push(performance.now() - started);
       most = Math.max(most, process.memoryUsage().rss);

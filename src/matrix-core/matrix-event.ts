@@ -63,6 +63,22 @@ export function relationOf(content: Content): Relation | undefined {
 /** A message that asks somebody to verify its sender. Its words are for clients that can't; to us it is no message. */
 export const VERIFICATION_REQUEST = "m.key.verification.request";
 
+/** The types of what people say in a room. An encrypted event counts until it is open. */
+export const MESSAGES: ReadonlySet<string> = new Set([
+  "m.room.message",
+  "m.room.encrypted",
+  "m.sticker",
+  "m.poll.start",
+  "org.matrix.msc3381.poll.start",
+]);
+
+/** Whether somebody came into the room. A new name or picture is a member event too, and no arrival. */
+export const isArrivalOf = (userId: string, { type, state_key, content, unsigned }: MatrixEvent): boolean =>
+  type === "m.room.member" &&
+  state_key === userId &&
+  content.membership === "join" &&
+  unsigned?.prev_content?.membership !== "join";
+
 /** What an event is, by its clear type and content. */
 export function typeOf({ type, content }: Pick<MatrixEvent, "type" | "content">): string {
   return type === "m.room.message" && content.msgtype === VERIFICATION_REQUEST ? VERIFICATION_REQUEST : type;

@@ -181,12 +181,8 @@ export class AccountStore {
   /** Reads something of the stored account's own file; nothing where none is stored. */
   #look<Value>(read: (own: Database) => Value): Value | undefined {
     if (!this.#isThere()) return undefined;
-    const own = this.#openOwn();
-    try {
-      return read(own);
-    } finally {
-      own.close();
-    }
+    using own = this.#openOwn();
+    return read(own);
   }
 
   #isThere(): boolean {
@@ -230,7 +226,7 @@ export class AccountStore {
   /** A stored account that could not be opened so far may still be of use: it is set aside, unless nothing is left of it. */
   async #makeRoom(aside: string): Promise<void> {
     if (!existsSync(this.#folder)) return;
-    const record = this.#readable(() => this.storedRecord());
+    const record = await Promise.try(() => this.storedRecord()).catch(() => undefined);
     const isLost = record !== undefined && (await this.#secrets.read(secretName(record))) === undefined;
     if (isLost && !holdsWords(this.#folder)) {
       await rm(this.#folder, { recursive: true, force: true });
@@ -238,14 +234,6 @@ export class AccountStore {
     }
     await rename(this.#folder, aside);
     log.warn("a stored session that could not be opened is set aside", { folder: aside });
-  }
-
-  #readable<Value>(read: () => Value): Value | undefined {
-    try {
-      return read();
-    } catch {
-      return undefined;
-    }
   }
 }
 
@@ -282,9 +270,9 @@ function openFiles(
     own,
     vault,
     tokens() {
-      const row = own.get<{ value: Uint8Array }>("SELECT value FROM meta WHERE name = ?", TOKENS);
-      if (!row) throw new CoreError({ kind: "SessionLost", message: "the stored session has no tokens" });
-      return { ...vault.openJson<Tokens>("tokens", row.value), isHandedIn: keptValue<true>(own, HANDED_IN) };
+      const sealed = own.value<Uint8Array>("SELECT value FROM meta WHERE name = ?", TOKENS);
+      if (!sealed) throw new CoreError({ kind: "SessionLost", message: "the stored session has no tokens" });
+      return { ...vault.openJson<Tokens>("tokens", sealed), isHandedIn: keptValue<true>(own, HANDED_IN) };
     },
     giveUpStore: () => note(STORE_DAMAGED, true),
     keepTokens: (tokens) => own.durably(() => writeTokens(own, vault, tokens)),

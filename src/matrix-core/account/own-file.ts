@@ -64,7 +64,7 @@ function openSound(file: string, store: string): Database {
   const own = new Database(file, OWN_TABLES);
   try {
     // It is small enough to be read whole.
-    const answer = own.get<{ quick_check: string }>("PRAGMA quick_check(1)")?.quick_check;
+    const answer = own.value("PRAGMA quick_check(1)");
     if (keptValue(own, RECORD) === undefined) takeFromStore(own, store);
     if (answer === "ok" && keptValue(own, RECORD) !== undefined) return own;
     throw new CoreError({ kind: "Damaged", message: `the account's own file is damaged: ${answer}` });

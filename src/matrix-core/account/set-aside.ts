@@ -15,12 +15,8 @@ export const asideOf = (folder: string): string => `${folder}.${new Date().toISO
 /** Whether the folder holds something that its reader would miss; also when that can't be found out now. */
 export function holdsWords(folder: string): boolean {
   try {
-    const own = openOwnFile(folder);
-    try {
-      return hasWords(own);
-    } finally {
-      own.close();
-    }
+    using own = openOwnFile(folder);
+    return hasWords(own);
   } catch {
     return true;
   }
@@ -69,14 +65,10 @@ async function takeFrom(
   vaultOf: (record: SessionRecord) => Promise<Vault | undefined>,
   to: OwnFile,
 ): Promise<SessionRecord | undefined> {
-  const own = openOwnFile(folder);
-  try {
-    const record = keptValue<SessionRecord>(own, RECORD);
-    const vault = record && (await vaultOf(record));
-    if (!vault) return undefined;
-    await takeWords({ own, vault, folder }, to);
-    return record;
-  } finally {
-    own.close();
-  }
+  using own = openOwnFile(folder);
+  const record = keptValue<SessionRecord>(own, RECORD);
+  const vault = record && (await vaultOf(record));
+  if (!vault) return undefined;
+  await takeWords({ own, vault, folder }, to);
+  return record;
 }

@@ -1,8 +1,9 @@
-import { MESSAGES } from "../events/event-kinds.ts";
 import {
   type Content,
   contentOf,
+  isArrivalOf,
   type MatrixEvent,
+  MESSAGES,
   type Relation,
   relationOf,
   typeOf,
@@ -107,10 +108,3 @@ export function openNoting(
     return noted;
   };
 }
-
-/** A new name or picture is a member event too, and no arrival. */
-const isArrivalOf = (userId: string, { type, state_key, content, unsigned }: MatrixEvent): boolean =>
-  type === "m.room.member" &&
-  state_key === userId &&
-  content.membership === "join" &&
-  unsigned?.prev_content?.membership !== "join";

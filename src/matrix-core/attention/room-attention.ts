@@ -59,12 +59,10 @@ export function watchAttention(context: SessionContext): RoomAttention {
   });
 
   const roomsWith = (person: string): readonly string[] =>
-    database
-      .all<{ room_id: string }>(
-        "SELECT room_id FROM state JOIN room ON room.number = state.room WHERE state_key = ? AND state.membership IS NOT NULL",
-        person,
-      )
-      .map((row) => row.room_id);
+    database.column(
+      "SELECT room_id FROM state JOIN room ON room.number = state.room WHERE state_key = ? AND state.membership IS NOT NULL",
+      person,
+    );
 
   return {
     modeOf: (roomId) => wishesNow().modes.get(roomId),

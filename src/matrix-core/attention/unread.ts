@@ -60,12 +60,11 @@ const longRuns = new WeakMap<Database, Map<number, LongRun>>();
  * stand before it that came later. None for a room without a history.
  */
 export function readPositionOf(database: Database, userId: string, room: number): ReadPosition | undefined {
-  const live = database.get<{ segment: number }>(
+  const segment = database.value<number>(
     "SELECT segment FROM segment WHERE room = ? AND after IS NULL ORDER BY segment DESC",
     room,
   );
-  if (!live) return undefined;
-  const { segment } = live;
+  if (segment === undefined) return undefined;
   const receipts = database.all<{ segment: number | null; position: number; time: number }>(
     `SELECT event.segment, event.position,
        CASE WHEN event.time <= receipt.time + ${AHEAD_MS} THEN event.time ELSE receipt.time END AS time FROM receipt
@@ -85,13 +84,13 @@ export function readPositionOf(database: Database, userId: string, room: number)
   const known =
     inLive.length > 0
       ? Math.max(...inLive)
-      : (database.get<{ position: number | null }>(
-          "SELECT max(position) AS position FROM event WHERE room = ? AND segment = ? AND position > ? AND time <= ?",
+      : (database.value<number>(
+          "SELECT max(position) FROM event WHERE room = ? AND segment = ? AND position > ? AND time <= ?",
           room,
           segment,
           upTo,
           time,
-        )?.position ?? before?.read);
+        ) ?? before?.read);
   const position = known ?? Number.MIN_SAFE_INTEGER;
   const { newest, oldest } = ends(database, room, segment);
   if (newest - Math.max(position, oldest) <= LONG_RUN) runs.delete(room);
@@ -105,11 +104,7 @@ export function readPositionOf(database: Database, userId: string, room: number)
 /** The positions of a segment's first and last event. */
 function ends(database: Database, room: number, segment: number): { readonly oldest: number; readonly newest: number } {
   const end = (which: "min" | "max"): number =>
-    database.get<{ position: number | null }>(
-      `SELECT ${which}(position) AS position FROM event WHERE room = ? AND segment = ?`,
-      room,
-      segment,
-    )?.position ?? 0;
+    database.value(`SELECT ${which}(position) FROM event WHERE room = ? AND segment = ?`, room, segment) ?? 0;
   return { oldest: end("min"), newest: end("max") };
 }
 
@@ -198,13 +193,13 @@ export function unreadOf(reader: Reader, room: StoredRoom, ignored: ReadonlySet<
   const of = JSON.stringify([read.position, unheard]);
   const before = run?.counted?.of === of ? run.counted : undefined;
   const countSince = (which: string): number =>
-    database.get<{ messages: number }>(
-      `SELECT count(*) AS messages FROM event WHERE room = ? AND segment = ? AND position > ? AND ${isHeard} AND ${which}`,
+    database.value(
+      `SELECT count(*) FROM event WHERE room = ? AND segment = ? AND position > ? AND ${isHeard} AND ${which}`,
       number,
       read.segment,
       before?.upTo ?? read.position,
       unheard,
-    )?.messages ?? 0;
+    ) ?? 0;
   const known = countSince(IS_MESSAGE) + (before?.messages ?? 0);
   const silent = (known > 0 ? countSince("waits = 0") : 0) + (before?.silent ?? 0);
   if (run) run.counted = { of, upTo: run.upTo, messages: known, silent };
@@ -228,15 +223,9 @@ function newReplies(reader: Reader, room: number, isHeard: string, unheard: stri
   const { database, userId } = reader;
   // Most rooms have none.
   if (!database.get("SELECT 1 FROM event WHERE room = ? AND waits = 1", room)) return 0;
-  const found = database.get<{ replies: number }>(
-    `SELECT count(*) AS replies FROM (SELECT ? AS reader, ? AS since) AS own, event
-     WHERE room = ? AND waits = 1 AND ${isHeard} AND ${IS_REPLY_UNREAD}`,
-    userId,
-    readSince(reader, room),
-    room,
-    unheard,
-  );
-  return found?.replies ?? 0;
+  const sql = `SELECT count(*) FROM (SELECT ? AS reader, ? AS since) AS own, event
+    WHERE room = ? AND waits = 1 AND ${isHeard} AND ${IS_REPLY_UNREAD}`;
+  return database.value(sql, userId, readSince(reader, room), room, unheard) ?? 0;
 }
 
 /** Forgets of the replies that waited those that were read: they would be looked at with each count. */
@@ -255,8 +244,8 @@ export function forgetReadReplies(reader: Reader, room: number): void {
 /** How often the reader is mentioned behind what they have read, in the room and in its threads, but by nobody banned. */
 function mentionsSince(reader: Reader, room: number, read: ReadPosition, isHeard: string, unheard: string): number {
   const since = readSince(reader, room);
-  const found = reader.database.get<{ mentions: number }>(
-    `SELECT count(*) AS mentions FROM (SELECT ? AS reader, ? AS since) AS own, mention JOIN event USING (event_id)
+  const found = reader.database.value<number>(
+    `SELECT count(*) FROM (SELECT ? AS reader, ? AS since) AS own, mention JOIN event USING (event_id)
      WHERE mention.room = ? AND ${isHeard}
      AND NOT EXISTS (SELECT 1 FROM state WHERE state.room = event.room AND state.type = 'm.room.member'
        AND state.state_key = event.sender AND state.membership = 'ban')
@@ -271,5 +260,5 @@ function mentionsSince(reader: Reader, room: number, read: ReadPosition, isHeard
     read.position,
     read.time,
   );
-  return found?.mentions ?? 0;
+  return found ?? 0;
 }

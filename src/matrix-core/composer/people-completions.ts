@@ -50,13 +50,13 @@ export function peopleCompletions(context: SessionContext, { room, roomId, face 
   };
 
   const known = (query: string, membership: Membership): readonly CompletionRow[] => {
-    const writers = database.all<{ sender: string }>(
+    const writers = database.column<string>(
       `SELECT sender FROM (SELECT sender, time FROM event WHERE room = ? AND state_key IS NULL
        ORDER BY segment DESC, position DESC LIMIT ?) GROUP BY sender ORDER BY max(time) DESC`,
       room,
       RECENT_MESSAGES,
     );
-    const place = new Map(writers.map(({ sender }, index) => [sender, index]));
+    const place = new Map(writers.map((sender, index) => [sender, index]));
     const distanceOf = personDistance(folded(query));
     const best: Match[] = [];
     for (const member of membersOf(membership)) {

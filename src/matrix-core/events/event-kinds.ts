@@ -1,16 +1,9 @@
-import { type Content, record, text } from "../matrix-event.ts";
+import { type Content, MESSAGES, record, text } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 
 export const POLL_START = ["m.poll.start", "org.matrix.msc3381.poll.start"];
 export const POLL_RESPONSE = ["m.poll.response", "org.matrix.msc3381.poll.response"];
 export const POLL_END = ["m.poll.end", "org.matrix.msc3381.poll.end"];
-
-export const MESSAGES: ReadonlySet<string> = new Set([
-  "m.room.message",
-  "m.sticker",
-  "m.room.encrypted",
-  ...POLL_START,
-]);
 
 /** Relations whose events belong to the event that they point at, and are no rows of their own. */
 const PART_OF_OTHERS = new Set(["m.replace", "m.annotation", "m.reference"]);

@@ -3,7 +3,7 @@ import { judge } from "../attention/push-rules.ts";
 import { readWishes } from "../attention/reader-wishes.ts";
 import { readPositionOf } from "../attention/unread.ts";
 import { backgroundWork, forEachOf } from "../background-work.ts";
-import { MESSAGES } from "../events/event-kinds.ts";
+import { MESSAGES } from "../matrix-event.ts";
 import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
 import { whereNotOffered, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -47,13 +47,13 @@ export function findMissedMentions(context: SessionContext, source: EventSource)
 
   /** Since when the reader has missed something; never on a device that is new to a room which they have read on another. */
   const missedSince = (room: StoredRoom, segment: number): number | undefined => {
-    const last = database.get<{ time: number }>(
+    const last = database.value<number>(
       `SELECT time FROM event WHERE room = ?1
        AND segment = (SELECT max(segment) FROM segment WHERE room = ?1 AND segment < ?2) ORDER BY position DESC LIMIT 1`,
       room.number,
       segment,
     );
-    if (last) return last.time;
+    if (last !== undefined) return last;
     const read = mayWait(room) ? readPositionOf(database, userId, room.number) : undefined;
     return read?.isExact === false ? read.time : undefined;
   };

@@ -47,14 +47,10 @@ export class MediaCache {
 
   async #kept(source: string, variant: string): Promise<Uint8Array | undefined> {
     const { database, vault } = this.#context;
-    const row = database.get<{ file: string }>(
-      "SELECT file FROM media WHERE source = ? AND variant = ?",
-      source,
-      variant,
-    );
-    if (!row) return undefined;
+    const file = database.value<string>("SELECT file FROM media WHERE source = ? AND variant = ?", source, variant);
+    if (file === undefined) return undefined;
     try {
-      const bytes = vault.open(PURPOSE, await readFile(join(this.#folder, row.file)));
+      const bytes = vault.open(PURPOSE, await readFile(join(this.#folder, file)));
       if (database.isOpen) {
         database.run("UPDATE media SET used = ? WHERE source = ? AND variant = ?", Date.now(), source, variant);
       }
@@ -94,7 +90,7 @@ export class MediaCache {
   /** Lets go of what is kept of a source, in every size. */
   async drop(source: string): Promise<void> {
     const { database } = this.#context;
-    for (const { file } of database.all<{ file: string }>("SELECT file FROM media WHERE source = ?", source)) {
+    for (const file of database.column<string>("SELECT file FROM media WHERE source = ?", source)) {
       await rm(join(this.#folder, file), { force: true });
       if (database.isOpen) database.run("DELETE FROM media WHERE file = ?", file);
     }
@@ -102,10 +98,7 @@ export class MediaCache {
 
   async #makeRoom(): Promise<void> {
     const { database } = this.#context;
-    const { total } = database.get<{ total: number }>("SELECT coalesce(sum(bytes), 0) AS total FROM media") ?? {
-      total: 0,
-    };
-    let excess = total - MOST_BYTES;
+    let excess = (database.value<number>("SELECT sum(bytes) FROM media") ?? 0) - MOST_BYTES;
     if (excess <= 0) return;
     for (const { file, bytes } of database.all<{ file: string; bytes: number }>(
       "SELECT file, bytes FROM media ORDER BY used LIMIT 200",

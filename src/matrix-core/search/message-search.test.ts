@@ -12,7 +12,7 @@ import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { EventSource } from "../timeline/event-source.ts";
 import { filterOf } from "./byte-filter.ts";
 import { keepIndexed } from "./index-upkeep.ts";
-import { MessageSearching } from "./message-search.ts";
+import { openSearch } from "./message-search.ts";
 import { pieceOf, SearchIndex } from "./search-index.ts";
 
 const ADA = "@ada:test";
@@ -41,7 +41,7 @@ interface Asked extends Partial<SearchFilters> {
 }
 
 const started = (words: string, { sort = "Newest", end, ...filters }: Asked = {}, roomIds = [room.roomId]) =>
-  new MessageSearching(
+  openSearch(
     room.context,
     new EventSource(room.context),
     index,

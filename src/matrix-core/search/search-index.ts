@@ -61,7 +61,7 @@ export class SearchIndex {
 
   /** The blocks that may hold messages of these rooms and times. */
   blocks(rooms: Iterable<number>, from: number, until: number): readonly IndexBlock[] {
-    return this.#context.database.all<{ number: number; oldest: number; newest: number }>(
+    return this.#context.database.all(
       `SELECT number, oldest, newest FROM search_block WHERE newest >= ? AND oldest < ?
        AND number IN (SELECT number / ${BLOCK_EVENTS} FROM event WHERE room IN (SELECT value FROM json_each(?)))`,
       from,
@@ -77,12 +77,12 @@ export class SearchIndex {
   read(block: number, pieces: readonly Buffer[] = []): readonly SearchableMessage[] {
     const { database, vault } = this.#context;
     if (pieces.length > 0) {
-      const row = database.get<{ filter: Uint8Array }>("SELECT filter FROM search_text WHERE block = ?", block);
-      const filter = row && vault.open(PURPOSE, row.filter);
+      const sealed = database.value<Uint8Array>("SELECT filter FROM search_text WHERE block = ?", block);
+      const filter = sealed && vault.open(PURPOSE, sealed);
       if (!filter || !pieces.every((piece) => mayHold(filter, piece))) return [];
     }
-    const row = database.get<{ messages: Uint8Array }>("SELECT messages FROM search_text WHERE block = ?", block);
-    const clear = row && vault.open(PURPOSE, row.messages);
+    const sealed = database.value<Uint8Array>("SELECT messages FROM search_text WHERE block = ?", block);
+    const clear = sealed && vault.open(PURPOSE, sealed);
     return clear && pieces.every((piece) => clear.includes(piece)) ? JSON.parse(clear.toString("utf8")) : [];
   }
 
@@ -140,9 +140,7 @@ export class SearchIndex {
 
   /** A block that has to be brought up to date, the newest first; none when the index is whole. */
   nextDue(): number | undefined {
-    const { last } = this.#context.database.get<{ last: number | null }>(
-      `SELECT max(number) / ${BLOCK_EVENTS} AS last FROM search_due`,
-    ) ?? { last: null };
+    const last = this.#context.database.value<number>(`SELECT max(number) / ${BLOCK_EVENTS} FROM search_due`);
     return last ?? this.#unfolded().values().next().value;
   }
 
@@ -154,19 +152,16 @@ export class SearchIndex {
   /** The blocks of an earlier version that are still as it wrote them, the newest first. */
   #unfolded(): Set<number> {
     this.#unfoldedBlocks ??= new Set(
-      this.#context.database
-        .all<{ block: number }>(
-          "SELECT block FROM search_text WHERE length(filter) < ? ORDER BY block DESC",
-          sealedLength(FILTER_BYTES + FOLDED.length),
-        )
-        .map(({ block }) => block),
+      this.#context.database.column<number>(
+        "SELECT block FROM search_text WHERE length(filter) < ? ORDER BY block DESC",
+        sealedLength(FILTER_BYTES + FOLDED.length),
+      ),
     );
     return this.#unfoldedBlocks;
   }
 
   eventId(number: number): string | undefined {
-    return this.#context.database.get<{ event_id: string }>("SELECT event_id FROM event WHERE number = ?", number)
-      ?.event_id;
+    return this.#context.database.value("SELECT event_id FROM event WHERE number = ?", number);
   }
 
   #due(block: number): readonly DueEvent[] {

@@ -19,7 +19,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { keepIndexed } from "./index-upkeep.ts";
 import { memberNamed } from "./member-named.ts";
-import { MessageSearching } from "./message-search.ts";
+import { openSearch } from "./message-search.ts";
 import { SearchIndex } from "./search-index.ts";
 import { searchQueryOf } from "./search-words.ts";
 
@@ -36,7 +36,7 @@ export function startSearch(
   const index = new SearchIndex(context);
   const endUpkeep = keepIndexed(context, index);
   let running = new AbortController();
-  let last: MessageSearching | undefined;
+  let last: ReturnType<typeof openSearch> | undefined;
 
   const roomsOf = (place: Place): readonly RoomSummary[] => {
     const entries = [...book.entries.values()];
@@ -68,7 +68,7 @@ export function startSearch(
       const ids = searched.map((room) => room.roomId);
       const found = withEarlierRooms(book.entries, ids).map((room) => room.summary);
       const end = AbortSignal.any([running.signal, closing]);
-      last = new MessageSearching(context, source, index, { rooms: found, words, filters, sort }, end);
+      last = openSearch(context, source, index, { rooms: found, words, filters, sort }, end);
       return (await last.next()) ?? { rooms: [] };
     },
 

@@ -83,16 +83,12 @@ interface Holdup {
   readonly transactionId?: string;
 }
 
-interface Row {
-  transaction_id: string;
-  room_id: string;
-  thread: string | null;
-  type: string;
-  content: Uint8Array;
-  state: SendState;
-  error: string | null;
-  event_id: string | null;
-  time: number;
+/** A message as the disk has it. */
+interface Row extends Pick<OutgoingMessage, "transactionId" | "roomId" | "type" | "time" | "state"> {
+  readonly thread: string | null;
+  readonly content: Uint8Array;
+  readonly error: string | null;
+  readonly eventId: string | null;
 }
 
 /**
@@ -122,7 +118,10 @@ export class Outbox {
     this.#context = context;
     this.#ids = ids;
     this.files = new StagedFiles(join(context.folder, STAGED));
-    for (const row of this.#rows()) this.#messages.set(row.transaction_id, this.#opened(row));
+    for (const message of this.#kept()) {
+      this.#messages.set(message.transactionId, message);
+      if (message.eventId !== undefined) ids.sent(message.transactionId, message.eventId);
+    }
     this.#drop(this.#arrivedBefore());
     this.#unfollow = this.#followReturns();
     void this.#resume();
@@ -558,30 +557,19 @@ export class Outbox {
     this.#listeners.tell(roomId);
   }
 
-  #rows(): readonly Row[] {
-    return this.#context.own.all<Row>(
-      `SELECT transaction_id, room_id, thread, type, content, state, error, event_id, time FROM outbox ORDER BY number`,
+  #kept(): readonly OutgoingMessage[] {
+    const { own, vault } = this.#context;
+    const rows = own.all<Row>(
+      `SELECT transaction_id AS transactionId, room_id AS roomId, thread, type, content, state, error,
+       event_id AS eventId, time FROM outbox ORDER BY number`,
     );
-  }
-
-  #opened(row: Row): OutgoingMessage {
-    const { content, file } = this.#context.vault.openJson<Pick<OutgoingMessage, "content" | "file">>(
-      SEALED_FOR.outbox,
-      row.content,
-    );
-    if (row.event_id !== null) this.#ids.sent(row.transaction_id, row.event_id);
-    return {
-      transactionId: row.transaction_id,
-      roomId: row.room_id,
-      thread: row.thread ?? undefined,
-      type: row.type,
-      content,
-      file,
-      time: row.time,
-      state: row.state,
-      failure: row.error === null ? undefined : JSON.parse(row.error),
-      eventId: row.event_id ?? undefined,
-    };
+    return rows.map(({ thread, content, error, eventId, ...row }) => ({
+      ...row,
+      ...vault.openJson<Pick<OutgoingMessage, "content" | "file">>(SEALED_FOR.outbox, content),
+      thread: thread ?? undefined,
+      failure: error === null ? undefined : JSON.parse(error),
+      eventId: eventId ?? undefined,
+    }));
   }
 }
 

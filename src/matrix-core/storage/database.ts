@@ -52,6 +52,17 @@ export class Database {
     return this.#watched(() => this.#prepared(sql).all(...values) as Row[]);
   }
 
+  /** The first row's only column, or `undefined` where that holds nothing. */
+  value<Column>(sql: string, ...values: Value[]): Column | undefined {
+    const row = this.get<Record<string, Column | null>>(sql, ...values);
+    return (row && Object.values(row)[0]) ?? undefined;
+  }
+
+  /** The only column of every row. */
+  column<Column>(sql: string, ...values: Value[]): Column[] {
+    return this.all<Record<string, Column>>(sql, ...values).map((row) => Object.values(row)[0] as Column);
+  }
+
   /** Reads row by row, for lists that should not lie in memory at once. Write nothing while iterating. */
   *each<Row>(sql: string, ...values: Value[]): IterableIterator<Row> {
     const rows = this.#watched(() => this.#prepared(sql).iterate(...values)) as IterableIterator<Row>;
@@ -122,6 +133,10 @@ export class Database {
     this.#connection.close();
   }
 
+  [Symbol.dispose](): void {
+    this.close();
+  }
+
   #watched<Result>(work: () => Result): Result {
     try {
       return work();
@@ -167,12 +182,8 @@ export function isDamage(error: unknown): boolean {
 
 /** How many of its migrations a closed database has taken. */
 export function versionOf(file: string): number {
-  const connection = new DatabaseSync(file);
-  try {
-    return Number(connection.prepare("PRAGMA user_version").get()?.user_version);
-  } finally {
-    connection.close();
-  }
+  using connection = new DatabaseSync(file);
+  return Number(connection.prepare("PRAGMA user_version").get()?.user_version);
 }
 
 /** Deletes a closed database with all that lies beside it. */

@@ -74,8 +74,8 @@ interface EventRow {
 const EVENT_COLUMNS = "room, segment, position, event, clear, undecrypted, transaction_id, relation, relation_type";
 const PURPOSE = "messages";
 
-/** Holds for events of the same room as a given one, and for all while that one is not known. */
-const IN_ITS_ROOM = "room = coalesce((SELECT room FROM event WHERE event_id = ?), room)";
+/** Holds for events that relate to a given one, the first value: of the same room, or of any while that one is not known. */
+const RELATED = "relation = ?1 AND room = coalesce((SELECT room FROM event WHERE event_id = ?1), room)";
 
 /** Stands for no segment: the event was asked for by itself, and no run of the history has reached it yet. */
 export const LOOSE = 0;
@@ -98,17 +98,19 @@ export class EventStore {
   // Reading
 
   byId(eventId: string): StoredEvent | undefined {
-    const row = this.#database.get<EventRow>(`SELECT ${EVENT_COLUMNS} FROM event WHERE event_id = ?`, eventId);
-    return row && this.#stored(row);
+    return this.#found("event_id = ?", eventId)[0];
+  }
+
+  #found(where: string, ...values: Value[]): StoredEvent[] {
+    return this.#database
+      .all<EventRow>(`SELECT ${EVENT_COLUMNS} FROM event WHERE ${where}`, ...values)
+      .map((row) => this.#stored(row));
   }
 
   /** The event that this device sent under a transaction id, once a sync has brought it. */
   sentAs(room: number, transactionId: string): string | undefined {
-    return this.#database.get<{ event_id: string }>(
-      "SELECT event_id FROM event WHERE room = ? AND transaction_id = ?",
-      room,
-      transactionId,
-    )?.event_id;
+    const sql = "SELECT event_id FROM event WHERE room = ? AND transaction_id = ?";
+    return this.#database.value(sql, room, transactionId);
   }
 
   /**
@@ -116,21 +118,9 @@ export class EventStore {
    * that were redacted included. An event of another room relates to nothing here.
    */
   related(eventId: string, relationType?: string): StoredEvent[] {
-    const rows =
-      relationType === undefined
-        ? this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? AND ${IN_ITS_ROOM} ORDER BY time, number`,
-            eventId,
-            eventId,
-          )
-        : this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? AND relation_type = ? AND ${IN_ITS_ROOM}
-             ORDER BY time, number`,
-            eventId,
-            relationType,
-            eventId,
-          );
-    return rows.map((row) => this.#stored(row));
+    return relationType === undefined
+      ? this.#found(`${RELATED} ORDER BY time, number`, eventId)
+      : this.#found(`${RELATED} AND relation_type = ?2 ORDER BY time, number`, eventId, relationType);
   }
 
   /** The newest run of the room's history; none for a room without one. */
@@ -140,30 +130,6 @@ export class EventStore {
 
   segment(room: number, segment: number): Segment | undefined {
     return this.#segmentRow("SELECT * FROM segment WHERE room = ? AND segment = ?", room, segment);
-  }
-
-  /** At most `limit` events of a segment after a position, oldest first; without a position its newest ones. */
-  page(room: number, segment: number, limit: number, after?: number): StoredEvent[] {
-    if (after !== undefined) {
-      return this.#database
-        .all<EventRow>(
-          `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND segment = ? AND position > ? ORDER BY position LIMIT ?`,
-          room,
-          segment,
-          after,
-          limit,
-        )
-        .map((row) => this.#stored(row));
-    }
-    return this.#database
-      .all<EventRow>(
-        `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND segment = ? ORDER BY position DESC LIMIT ?`,
-        room,
-        segment,
-        limit,
-      )
-      .reverse()
-      .map((row) => this.#stored(row));
   }
 
   /** Where an event lies, without reading it. */
@@ -185,7 +151,7 @@ export class EventStore {
       from.after === undefined
         ? [Number.MIN_SAFE_INTEGER, (from.before ?? Number.MAX_SAFE_INTEGER) - 1, "DESC", "ASC"]
         : [from.after + 1, Number.MAX_SAFE_INTEGER, "ASC", "DESC"];
-    return this.#database.get<{ event_id: string }>(
+    return this.#database.value(
       `SELECT event_id FROM (SELECT event_id, position FROM event WHERE room = ? AND segment = ?
        AND position BETWEEN ? AND ? ORDER BY position ${near} LIMIT ?) ORDER BY position ${far} LIMIT 1`,
       room,
@@ -193,63 +159,49 @@ export class EventStore {
       low,
       high,
       count,
-    )?.event_id;
+    );
   }
 
   /** The ids of a stretch of a segment, oldest first. Both ends belong to it; an absent end is the segment's. */
   idsBetween(room: number, segment: number, from: number | undefined, to: number | undefined): readonly string[] {
-    return this.#database
-      .all<{ event_id: string }>(
-        "SELECT event_id FROM event WHERE room = ? AND segment = ? AND position BETWEEN ? AND ? ORDER BY position",
-        room,
-        segment,
-        from ?? Number.MIN_SAFE_INTEGER,
-        to ?? Number.MAX_SAFE_INTEGER,
-      )
-      .map((row) => row.event_id);
+    return this.#database.column(
+      "SELECT event_id FROM event WHERE room = ? AND segment = ? AND position BETWEEN ? AND ? ORDER BY position",
+      room,
+      segment,
+      from ?? Number.MIN_SAFE_INTEGER,
+      to ?? Number.MAX_SAFE_INTEGER,
+    );
   }
 
   /** The ids of a thread's known replies from a time on, oldest first. */
   threadIds(rootId: string, from: number): readonly string[] {
-    return this.#database
-      .all<{ event_id: string }>(
-        `SELECT event_id FROM event WHERE relation = ? AND relation_type = 'm.thread' AND time >= ? AND ${IN_ITS_ROOM}
-         ORDER BY time, number`,
-        rootId,
-        from,
-        rootId,
-      )
-      .map((row) => row.event_id);
+    return this.#database.column(
+      `SELECT event_id FROM event WHERE ${RELATED} AND relation_type = 'm.thread' AND time >= ?2 ORDER BY time, number`,
+      rootId,
+      from,
+    );
   }
 
   /** The rooms with events of these people that are kept back, as their identity or their device is not to be trusted. */
   roomsInDoubt(senders: Iterable<string>): readonly number[] {
-    return this.#database
-      .all<{ room: number }>(
-        `SELECT DISTINCT room FROM event WHERE undecrypted IN ('identity', 'device')
-         AND sender IN (SELECT value FROM json_each(?))`,
-        JSON.stringify([...senders]),
-      )
-      .map((row) => row.room);
+    return this.#database.column(
+      `SELECT DISTINCT room FROM event WHERE undecrypted IN ('identity', 'device')
+       AND sender IN (SELECT value FROM json_each(?))`,
+      JSON.stringify([...senders]),
+    );
   }
 
   /** Events of the room whose keys are missing so far, newest first; those of one key with its session's id. */
   locked(room: number, limit: number, sessionId?: string): StoredEvent[] {
-    const rows =
-      sessionId === undefined
-        ? this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted NOT IN ('broken', 'repeated') ORDER BY time DESC LIMIT ?`,
-            room,
-            limit,
-          )
-        : this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted NOT IN ('broken', 'repeated')
-             AND event ->> '$.content.session_id' = ? ORDER BY time DESC LIMIT ?`,
-            room,
-            sessionId,
-            limit,
-          );
-    return rows.map((row) => this.#stored(row));
+    const isLocked = "room = ?1 AND undecrypted NOT IN ('broken', 'repeated')";
+    return sessionId === undefined
+      ? this.#found(`${isLocked} ORDER BY time DESC LIMIT ?2`, room, limit)
+      : this.#found(
+          `${isLocked} AND event ->> '$.content.session_id' = ?3 ORDER BY time DESC LIMIT ?2`,
+          room,
+          limit,
+          sessionId,
+        );
   }
 
   // Writing
@@ -311,11 +263,11 @@ export class EventStore {
 
   /** The segment in which an event has its place for good. */
   runOf(room: number, eventId: string): number | undefined {
-    return this.#database.get<{ segment: number }>(
+    return this.#database.value(
       `SELECT segment FROM event JOIN segment USING (room, segment) WHERE event_id = ? AND room = ? AND after IS NOT ''`,
       eventId,
       room,
-    )?.segment;
+    );
   }
 
   /**
@@ -347,12 +299,12 @@ export class EventStore {
       ciphertext,
       event.event_id,
     );
-    const first = this.#database.get<{ event_id: string }>(
+    const first = this.#database.value(
       `SELECT event_id FROM read_message WHERE session = ?1 AND message = ${messageIndexOf("?2")}`,
       session,
       ciphertext,
     );
-    return first?.event_id === event.event_id ? incoming : { event, clear: { locked: "repeated" } };
+    return first === event.event_id ? incoming : { event, clear: { locked: "repeated" } };
   }
 
   /** Gives a locked event its clear text, or another reason why it is locked. Says whether it can be read now. */
@@ -377,13 +329,13 @@ export class EventStore {
   redact(room: number, redaction: MatrixEvent): MatrixEvent | undefined {
     const eventId = redaction.redacts ?? text(redaction.content.redacts);
     if (eventId === undefined) return undefined;
-    const row = this.#database.get<{ event: string }>(
+    const known = this.#database.value<string>(
       "SELECT event FROM event WHERE event_id = ? AND room = ?",
       eventId,
       room,
     );
-    if (!row) return undefined;
-    const event = JSON.parse(row.event) as MatrixEvent;
+    if (known === undefined) return undefined;
+    const event = JSON.parse(known) as MatrixEvent;
     const redacted: MatrixEvent = {
       ...event,
       content: redactedContent(event),
@@ -477,20 +429,13 @@ export class EventStore {
   }
 
   #segmentOf(room: number, eventId: string): number | undefined {
-    return this.#database.get<{ segment: number }>(
-      "SELECT segment FROM event WHERE event_id = ? AND room = ?",
-      eventId,
-      room,
-    )?.segment;
+    return this.#database.value("SELECT segment FROM event WHERE event_id = ? AND room = ?", eventId, room);
   }
 
   /** A new live one. */
   #newSegment(room: number, before: string | undefined): number {
-    const last = this.#database.get<{ last: number | null }>(
-      "SELECT max(segment) AS last FROM segment WHERE room = ?",
-      room,
-    );
-    const segment = (last?.last ?? 0) + 1;
+    const last = this.#database.value<number>("SELECT max(segment) FROM segment WHERE room = ?", room) ?? 0;
+    const segment = last + 1;
     this.#database.run("INSERT INTO segment (room, segment, before) VALUES (?, ?, ?)", room, segment, before ?? null);
     return segment;
   }
@@ -506,12 +451,8 @@ export class EventStore {
 
   /** The position at one end of a segment; 0 for an empty one. */
   #edge(room: number, segment: number, end: "min" | "max"): number {
-    const row = this.#database.get<{ edge: number | null }>(
-      `SELECT ${end}(position) AS edge FROM event WHERE room = ? AND segment = ?`,
-      room,
-      segment,
-    );
-    return row?.edge ?? 0;
+    const sql = `SELECT ${end}(position) FROM event WHERE room = ? AND segment = ?`;
+    return this.#database.value(sql, room, segment) ?? 0;
   }
 
   /** Puts the events of the older segment before those of the newer one, which keeps its number. */

@@ -5,8 +5,8 @@ import type { Database } from "./database.ts";
  * They outlive the build that kept them: a value that takes another form takes another name.
  */
 export function keptValue<Value>(database: Database, name: string): Value | undefined {
-  const row = database.get<{ value: string }>("SELECT value FROM meta WHERE name = ?", name);
-  return row && JSON.parse(row.value);
+  const text = database.value<string>("SELECT value FROM meta WHERE name = ?", name);
+  return text === undefined ? undefined : JSON.parse(text);
 }
 
 /** Keeps a value, or forgets it. */

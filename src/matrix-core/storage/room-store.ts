@@ -49,21 +49,6 @@ interface ExpectedContent {
   readonly change: (content: Content) => Content;
 }
 
-interface RoomRow {
-  number: number;
-  room_id: string;
-  membership: Membership;
-  last_activity: number;
-  notification_count: number;
-  thread_notification_count: number;
-  highlight_count: number;
-  joined_count: number | null;
-  invited_count: number | null;
-  heroes: string | null;
-  encryption: string | null;
-  whole_members: number;
-}
-
 /** A piece of the account's data, of a room's, or of a room's state. */
 export interface Piece {
   readonly type: string;
@@ -71,9 +56,16 @@ export interface Piece {
   readonly isState?: boolean;
 }
 
-const ROOM_COLUMNS = `number, room_id, membership, last_activity, notification_count,
-  thread_notification_count, highlight_count, joined_count,
-  invited_count, heroes, encryption, whole_members`;
+const ROOM_COLUMNS = `number, room_id AS roomId, membership, last_activity AS lastActivity,
+  notification_count AS notificationCount, thread_notification_count AS threadNotificationCount,
+  highlight_count AS highlightCount, joined_count AS joinedCount, invited_count AS invitedCount, heroes, encryption,
+  whole_members AS wholeMembers`;
+
+interface RoomRow extends Omit<StoredRoom, "heroes" | "encryption" | "wholeMembers"> {
+  readonly heroes: string | null;
+  readonly encryption: string | null;
+  readonly wholeMembers: number;
+}
 
 /** Rooms, their state, members, account data and receipts, as last heard from the homeserver. */
 export class RoomStore {
@@ -94,10 +86,10 @@ export class RoomStore {
   numberOf(roomId: string): number | undefined {
     const known = this.#numbers.get(roomId);
     if (known !== undefined) return known;
-    const row = this.#database.get<{ number: number }>("SELECT number FROM room WHERE room_id = ?", roomId);
+    const number = this.#database.value<number>("SELECT number FROM room WHERE room_id = ?", roomId);
     // Until then the row may still be taken back.
-    if (row && !this.#database.isInTransaction) this.#numbers.set(roomId, row.number);
-    return row?.number;
+    if (number !== undefined && !this.#database.isInTransaction) this.#numbers.set(roomId, number);
+    return number;
   }
 
   /** The number of a room, which gets its row now if it has none. For the writing side. */
@@ -108,7 +100,7 @@ export class RoomStore {
   }
 
   idOf(room: number): string | undefined {
-    return this.#database.get<{ room_id: string }>("SELECT room_id FROM room WHERE number = ?", room)?.room_id;
+    return this.#database.value("SELECT room_id FROM room WHERE number = ?", room);
   }
 
   room(roomId: string): StoredRoom | undefined {
@@ -141,13 +133,9 @@ export class RoomStore {
 
   /** A current state event; of a room that the reader was only invited to it is a stripped one. */
   state(room: number, type: string, key = ""): MatrixEvent | undefined {
-    const row = this.#database.get<{ event: string }>(
-      "SELECT event FROM state WHERE room = ? AND type = ? AND state_key = ?",
-      room,
-      type,
-      key,
-    );
-    return row && JSON.parse(row.event);
+    const sql = "SELECT event FROM state WHERE room = ? AND type = ? AND state_key = ?";
+    const event = this.#database.value<string>(sql, room, type, key);
+    return event === undefined ? undefined : JSON.parse(event);
   }
 
   /** The content of a current state event, with what the homeserver has yet to take; empty when there is none. */
@@ -159,8 +147,8 @@ export class RoomStore {
   /** Every current state event of a type. */
   states(room: number, type: string): MatrixEvent[] {
     return this.#database
-      .all<{ event: string }>("SELECT event FROM state WHERE room = ? AND type = ?", room, type)
-      .map((row) => JSON.parse(row.event));
+      .column<string>("SELECT event FROM state WHERE room = ? AND type = ?", room, type)
+      .map((event) => JSON.parse(event));
   }
 
   setState(room: number, told: MatrixEvent | StrippedEvent): void {
@@ -206,25 +194,23 @@ export class RoomStore {
 
   members(room: number, ...memberships: readonly Membership[]): Member[] {
     return this.#database
-      .all<{ state_key: string; membership: Membership; event: string }>(
-        `SELECT state_key, membership, event FROM state WHERE room = ? AND type = 'm.room.member'
+      .all<Omit<Member, "event"> & { readonly event: string }>(
+        `SELECT state_key AS userId, membership, event FROM state WHERE room = ? AND type = 'm.room.member'
          AND membership IN (SELECT value FROM json_each(?))`,
         room,
         JSON.stringify(memberships),
       )
-      .map((row) => ({ userId: row.state_key, membership: row.membership, event: JSON.parse(row.event) }));
+      .map(({ event, ...member }) => ({ ...member, event: JSON.parse(event) }));
   }
 
   /** Those members' ids alone, without a look into their events: a large room has thousands. */
   memberIds(room: number, ...memberships: readonly Membership[]): string[] {
-    return this.#database
-      .all<{ state_key: string }>(
-        `SELECT state_key FROM state WHERE room = ? AND type = 'm.room.member'
-         AND membership IN (SELECT value FROM json_each(?))`,
-        room,
-        JSON.stringify(memberships),
-      )
-      .map((row) => row.state_key);
+    return this.#database.column(
+      `SELECT state_key FROM state WHERE room = ? AND type = 'm.room.member'
+       AND membership IN (SELECT value FROM json_each(?))`,
+      room,
+      JSON.stringify(memberships),
+    );
   }
 
   /** Those members' ids with the names that they gave themselves. */
@@ -250,9 +236,7 @@ export class RoomStore {
 
   /** The rooms whose known member list has somebody in them, by their numbers. */
   roomsOf(userId: string): number[] {
-    return this.#database
-      .all<{ room: number }>("SELECT room FROM state WHERE state_key = ? AND membership = 'join'", userId)
-      .map((row) => row.room);
+    return this.#database.column("SELECT room FROM state WHERE state_key = ? AND membership = 'join'", userId);
   }
 
   /** Whether somebody is known to be in a room that the reader is in too. */
@@ -278,12 +262,9 @@ export class RoomStore {
   }
 
   toldAccountData(room: number, type: string): Content | undefined {
-    const row = this.#database.get<{ content: string }>(
-      "SELECT content FROM account_data WHERE room = ? AND type = ?",
-      room,
-      type,
-    );
-    return row && JSON.parse(row.content);
+    const sql = "SELECT content FROM account_data WHERE room = ? AND type = ?";
+    const content = this.#database.value<string>(sql, room, type);
+    return content === undefined ? undefined : JSON.parse(content);
   }
 
   /** What the homeserver has told of something last. */
@@ -366,22 +347,12 @@ export class RoomStore {
   }
 }
 
-function storedRoom(row: RoomRow): StoredRoom {
-  return {
-    number: row.number,
-    roomId: row.room_id,
-    membership: row.membership,
-    lastActivity: row.last_activity,
-    notificationCount: row.notification_count,
-    threadNotificationCount: row.thread_notification_count,
-    highlightCount: row.highlight_count,
-    joinedCount: row.joined_count,
-    invitedCount: row.invited_count,
-    heroes: row.heroes === null ? [] : JSON.parse(row.heroes),
-    encryption: row.encryption === null ? undefined : JSON.parse(row.encryption),
-    wholeMembers: row.whole_members === 1,
-  };
-}
+const storedRoom = ({ heroes, encryption, wholeMembers, ...room }: RoomRow): StoredRoom => ({
+  ...room,
+  heroes: heroes === null ? [] : JSON.parse(heroes),
+  encryption: encryption === null ? undefined : JSON.parse(encryption),
+  wholeMembers: wholeMembers === 1,
+});
 
 function membershipOf(event: MatrixEvent): Membership {
   const { membership } = event.content;

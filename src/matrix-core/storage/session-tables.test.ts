@@ -39,7 +39,7 @@ test("a store that took in events unchecked opens without them, and keeps the ot
   before.database.close();
 
   const { database, rooms, events } = open();
-  const kept = events.page(room, 1, 10).map((stored) => stored.event);
+  const kept = events.idsBetween(room, 1, undefined, undefined).flatMap((id) => events.byId(id)?.event ?? []);
   expect(kept.map((one) => one.event_id)).toEqual(["$2", "$4"]);
   const now = Date.now();
   const times = [

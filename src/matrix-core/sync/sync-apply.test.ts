@@ -92,7 +92,7 @@ test("an answer is taken whole or not at all", async () => {
   await take("2", answer);
   expect(syncPosition(stores.rooms)).toBe("2");
   const live = stores.events.live(1);
-  expect(stores.events.page(1, live?.segment ?? 0, 10)).toHaveLength(1);
+  expect(stores.events.idsBetween(1, live?.segment ?? 0, undefined, undefined)).toHaveLength(1);
 });
 
 test("while nothing happens nothing is written", async () => {
@@ -197,7 +197,9 @@ test.each([
 test("an account that is told anew keeps its histories, and loses the rooms that it is no longer in", async () => {
   const said = Array.from({ length: 8 }, (_, index) => event("m.room.message", { body: `${index}` }));
   const bodies = (room: number) =>
-    stores.events.page(room, stores.events.live(room)?.segment ?? 0, 10).map((stored) => stored.event.content.body);
+    stores.events
+      .idsBetween(room, stores.events.live(room)?.segment ?? 0, undefined, undefined)
+      .map((id) => stores.events.byId(id)?.event.content.body);
   const own = { events: [member(KIM, "join")] };
   const all = { "!a:x": {}, "!b:x": {}, "!left:x": {} };
   const told = (from: number, to: number): JoinedRoomSync => ({

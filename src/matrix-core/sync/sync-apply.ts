@@ -4,7 +4,9 @@ import { readTime } from "../event-reader.ts";
 import {
   type BareEvent,
   type Content,
+  isArrivalOf,
   type MatrixEvent,
+  MESSAGES,
   record,
   type StrippedEvent,
   text,
@@ -46,15 +48,6 @@ type RoomEntry =
 
 /** Rooms written in one transaction while an account is filled for the first time. */
 const FIRST_BATCH = 100;
-
-/** What counts as something happening in a room. */
-const ACTIVITY = new Set([
-  "m.room.message",
-  "m.room.encrypted",
-  "m.sticker",
-  "m.poll.start",
-  "org.matrix.msc3381.poll.start",
-]);
 
 const POSITION = "sync/position";
 
@@ -198,7 +191,7 @@ function writeRoom(
   const isLimited = sync.timeline?.limited === true;
   // Whoever was out of the room has missed more than what came since the last answer, also if they are back by now.
   const wasOut = since !== undefined && !goesOn;
-  const isBack = timeline.some((event) => isReturn(event, userId));
+  const isBack = timeline.some((event) => isArrivalOf(userId, event));
   const missing = { before: sync.timeline?.prev_batch, since: wasOut || isBack ? "" : since };
   const gap =
     (incoming.length > 0 || isLimited) && events.appendLive(room, incoming, isLimited || wasOut ? missing : undefined);
@@ -261,12 +254,6 @@ function passingNews(
     typing: typing && texts(typing.content.user_ids),
   });
 }
-
-const isReturn = ({ type, state_key, content, unsigned }: MatrixEvent, userId: string): boolean =>
-  type === "m.room.member" &&
-  state_key === userId &&
-  content.membership === "join" &&
-  unsigned?.prev_content?.membership !== "join";
 
 /** So many changes of one thing may have been made beside another change. */
 const MOST_REPLACED = 10;
@@ -352,7 +339,7 @@ function leftMembership(rooms: RoomStore, room: number, userId: string): Members
 function activityAfter(known: number, timeline: readonly IncomingEvent[], isNew: boolean): number {
   const now = Date.now();
   const active = timeline.filter(({ event, clear }) =>
-    ACTIVITY.has(typeOf(clear && "content" in clear ? clear : event)),
+    MESSAGES.has(typeOf(clear && "content" in clear ? clear : event)),
   );
   if (known === 0 && active.length === 0) return Math.min(timeline.at(-1)?.event.origin_server_ts ?? 0, now);
   const step = isNew ? 1 : 0;

@@ -1,8 +1,8 @@
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import { readPositionOf, readSince } from "../attention/unread.ts";
-import { isRedacted, MESSAGES } from "../events/event-kinds.ts";
-import { type MatrixEvent, relationOf, text } from "../matrix-event.ts";
+import { isRedacted } from "../events/event-kinds.ts";
+import { type MatrixEvent, MESSAGES, relationOf, text } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import type { HistoryPage, RelationsPage } from "../session/answers.ts";
 import { changesOf, roomChange } from "../session/changes.ts";
@@ -213,16 +213,14 @@ export class EventSource {
   /** The threads that have replies in the store, as far as their first messages are missing there. */
   async #rootsOfReplies(roomId: string, limit: number): Promise<RelationsPage> {
     const { database, rooms, homeserver } = this.#context;
-    const roots = database.all<{ relation: string }>(
+    const roots = database.column<string>(
       `SELECT relation FROM event AS reply WHERE room = ? AND relation_type = 'm.thread'
        AND NOT EXISTS (SELECT 1 FROM event WHERE event_id = reply.relation)
        GROUP BY relation ORDER BY max(time) DESC LIMIT ?`,
       rooms.ensure(roomId),
       limit,
     );
-    const found = await Promise.all(
-      roots.map(({ relation }) => homeserver.event(roomId, relation).catch(() => undefined)),
-    );
+    const found = await Promise.all(roots.map((root) => homeserver.event(roomId, root).catch(() => undefined)));
     return { chunk: found.filter((root) => root !== undefined) };
   }
 

@@ -50,14 +50,13 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
   /** Without those that the reader doesn't see because they ignore who wrote them. */
   const shown = (roomId: string): readonly string[] => {
     const ids = pinned(roomId);
-    const hidden = database.all<{ event_id: string }>(
+    const hidden = database.column<string>(
       `SELECT event_id FROM event WHERE event_id IN (SELECT value FROM json_each(?))
        AND sender IN (SELECT value FROM json_each(?))`,
       JSON.stringify(ids),
       JSON.stringify([...ignoredPeople(rooms)]),
     );
-    const hiddenIds = new Set(hidden.map((row) => row.event_id));
-    return ids.filter((id) => !hiddenIds.has(id));
+    return ids.filter((id) => !hidden.includes(id));
   };
   const seen = (roomId: string): readonly string[] => {
     const room = rooms.numberOf(roomId);

@@ -118,12 +118,13 @@ export function followUnread(
 
 /** What the reader has read last in a room, and when; in one where they have read nothing their arrival. */
 function lastRead(database: Database, userId: string, room: number): FirstMessage | undefined {
-  const read = database.get<{ event_id: string; time: number }>(
-    `SELECT event_id, time FROM receipt WHERE room = ? AND user_id = ? AND thread IN ('', 'main') ORDER BY time DESC LIMIT 1`,
+  const read = database.get<FirstMessage>(
+    `SELECT event_id AS eventId, time AS timestampMs FROM receipt
+     WHERE room = ? AND user_id = ? AND thread IN ('', 'main') ORDER BY time DESC LIMIT 1`,
     room,
     userId,
   );
-  return read ? { eventId: read.event_id, timestampMs: read.time } : arrivalOf(database, userId, room);
+  return read ?? arrivalOf(database, userId, room);
 }
 
 type FirstMessage = Pick<UnreadStart, "eventId" | "timestampMs">;
@@ -135,26 +136,24 @@ function firstMessageAfter(
   room: number,
   { segment, position }: { readonly segment: number; readonly position: number },
 ): FirstMessage | undefined {
-  const first = database.get<{ event_id: string; time: number }>(
-    `SELECT event_id, time FROM event WHERE room = ? AND segment = ? AND position > ? AND sender <> ? AND ${IS_MESSAGE}
-     ORDER BY position LIMIT 1`,
+  return database.get(
+    `SELECT event_id AS eventId, time AS timestampMs FROM event
+     WHERE room = ? AND segment = ? AND position > ? AND sender <> ? AND ${IS_MESSAGE} ORDER BY position LIMIT 1`,
     room,
     segment,
     position,
     userId,
   );
-  return first && { eventId: first.event_id, timestampMs: first.time };
 }
 
 /** The first message of others among events that follow one another. */
 function firstMessageOf(database: Database, userId: string, eventIds: readonly string[]): FirstMessage | undefined {
-  const first = database.get<{ event_id: string; time: number }>(
-    `SELECT event_id, time FROM (SELECT key, value FROM json_each(?)) JOIN event ON event_id = value
-     WHERE sender <> ? AND ${IS_MESSAGE} ORDER BY key LIMIT 1`,
+  return database.get(
+    `SELECT event_id AS eventId, time AS timestampMs FROM (SELECT key, value FROM json_each(?))
+     JOIN event ON event_id = value WHERE sender <> ? AND ${IS_MESSAGE} ORDER BY key LIMIT 1`,
     JSON.stringify(eventIds),
     userId,
   );
-  return first && { eventId: first.event_id, timestampMs: first.time };
 }
 
 /** The event up to which the reader has read a room, by the marker that moves as they leave it. */
@@ -186,7 +185,7 @@ export function readUpTo(context: SessionContext, room: number): string | undefi
 function newestEvent({ events, rooms }: SessionContext, roomId: string): string | undefined {
   const room = rooms.numberOf(roomId);
   const live = room === undefined ? undefined : events.live(room);
-  return room === undefined || !live ? undefined : events.page(room, live.segment, 1)[0]?.event.event_id;
+  return room === undefined || !live ? undefined : events.stepFrom(room, live.segment, 1);
 }
 
 /** The reader's own receipt as the next sync will tell it, so that the lists show the room read at once. */
@@ -227,8 +226,49 @@ export function startReading(context: SessionContext) {
     },
   });
   return {
-    trackerOf: (roomId: string, threadRootId: string | undefined): ReadTracker =>
-      new ReadTracker(context, told.runInBackground, roomId, threadRootId),
+    /** Sends the reader's read receipts for one open timeline, and the room's read marker when they leave it. */
+    trackerOf(roomId: string, threadRootId: string | undefined) {
+      const part = threadRootId ?? "main";
+      let seen: string | undefined;
+      let sent: string | undefined;
+      let timer: NodeJS.Timeout | undefined;
+      const send = async (): Promise<void> => {
+        if (seen === undefined || seen === sent) return;
+        sent = seen;
+        await told.runInBackground({ roomId, eventId: seen, part });
+      };
+      return {
+        get seenUpTo() {
+          return seen;
+        },
+        /** The reader sees everything up to this event. */
+        seen(eventId: string): void {
+          if (eventId === seen) return;
+          seen = eventId;
+          takeReceipt(context, roomId, eventId, part);
+          // Held back while one has just gone out: the next one tells of both.
+          if (timer) return;
+          void send();
+          timer = setTimeout(() => {
+            timer = undefined;
+            void send();
+          }, RECEIPT_PAUSE_MS);
+        },
+        /** Moves the room's read marker and sends what was held back; gives whether the marker moved. */
+        async leave(): Promise<boolean> {
+          clearTimeout(timer);
+          timer = undefined;
+          const eventId = seen;
+          if (eventId === undefined) return false;
+          const room = threadRootId === undefined ? rooms.numberOf(roomId) : undefined;
+          const isMoved = room !== undefined && fullyRead(context, room) !== eventId;
+          // Whoever is back before the homeserver has heard of it finds no line above what they have read.
+          if (isMoved) takeOwnAccountData(context, FULLY_READ, { event_id: eventId }, roomId);
+          await Promise.all([send(), isMoved && told.runInBackground({ roomId, eventId, part: MARKER })]);
+          return isMoved;
+        },
+      };
+    },
 
     /** Marks a room read up to its newest event, here at once and then on every device; gives whether there is one. */
     async markRead(roomId: string): Promise<boolean> {
@@ -243,65 +283,3 @@ export function startReading(context: SessionContext) {
 }
 
 export type Reading = ReturnType<typeof startReading>;
-
-/** Sends the reader's read receipts for one open timeline, and the room's read marker when they leave it. */
-class ReadTracker {
-  readonly #context: SessionContext;
-  readonly #tell: (read: Read) => Promise<void>;
-  readonly #roomId: string;
-  readonly #threadRootId: string | undefined;
-  #seen: string | undefined;
-  #sent: string | undefined;
-  #timer: NodeJS.Timeout | undefined;
-
-  constructor(
-    context: SessionContext,
-    tell: (read: Read) => Promise<void>,
-    roomId: string,
-    threadRootId: string | undefined,
-  ) {
-    this.#context = context;
-    this.#tell = tell;
-    this.#roomId = roomId;
-    this.#threadRootId = threadRootId;
-  }
-
-  get seenUpTo(): string | undefined {
-    return this.#seen;
-  }
-
-  /** The reader sees everything up to this event. */
-  seen(eventId: string): void {
-    if (eventId === this.#seen) return;
-    this.#seen = eventId;
-    takeReceipt(this.#context, this.#roomId, eventId, this.#threadRootId ?? "main");
-    // Held back while one has just gone out: the next one tells of both.
-    if (this.#timer) return;
-    void this.#send();
-    this.#timer = setTimeout(() => {
-      this.#timer = undefined;
-      void this.#send();
-    }, RECEIPT_PAUSE_MS);
-  }
-
-  /** Moves the room's read marker and sends what was held back; gives whether the marker moved. */
-  async leave(): Promise<boolean> {
-    clearTimeout(this.#timer);
-    const eventId = this.#seen;
-    if (eventId === undefined) return false;
-    const [context, roomId] = [this.#context, this.#roomId];
-    const room = this.#threadRootId === undefined ? context.rooms.numberOf(roomId) : undefined;
-    const isMoved = room !== undefined && fullyRead(context, room) !== eventId;
-    // Whoever is back before the homeserver has heard of it finds no line above what they have read.
-    if (isMoved) takeOwnAccountData(context, FULLY_READ, { event_id: eventId }, roomId);
-    await Promise.all([this.#send(), isMoved && this.#tell({ roomId, eventId, part: MARKER })]);
-    return isMoved;
-  }
-
-  async #send(): Promise<void> {
-    const seen = this.#seen;
-    if (seen === undefined || seen === this.#sent) return;
-    this.#sent = seen;
-    await this.#tell({ roomId: this.#roomId, eventId: seen, part: this.#threadRootId ?? "main" });
-  }
-}

@@ -37,12 +37,12 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
   };
   const threads = (): readonly ThreadEntry[] =>
     database
-      .all<{ relation: string }>(
+      .column<string>(
         `SELECT relation FROM event WHERE room = ? AND relation_type = 'm.thread' GROUP BY relation
          ORDER BY max(time) DESC`,
         room,
       )
-      .flatMap(({ relation: rootEventId }) => {
+      .flatMap((rootEventId) => {
         if (!entries.has(rootEventId)) entries.set(rootEventId, entryOf(rootEventId));
         return entries.get(rootEventId) ?? [];
       });

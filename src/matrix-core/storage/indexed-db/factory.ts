@@ -235,7 +235,7 @@ export class IDBFactory {
         name,
         newVersion,
       );
-      const id = this.#database.get<{ id: number }>("SELECT id FROM db WHERE name = ?", name)?.id ?? 0;
+      const id = this.#database.value<number>("SELECT id FROM db WHERE name = ?", name) ?? 0;
       opened = new IDBDatabase(name, newVersion, id, this.#database, this.#line);
       opened.adopt(transaction);
       request.succeed(opened, transaction);

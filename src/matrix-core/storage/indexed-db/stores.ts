@@ -287,13 +287,8 @@ export class IDBObjectStore extends Source {
   }
 
   protected countOf(bounds: Bounds): number {
-    const row = this.database.get<{ count: number }>(
-      `SELECT count(*) AS count FROM record WHERE store = ? AND key ${above(bounds)} ? AND key ${below(bounds)} ?`,
-      this.#describe().id,
-      bounds.lower,
-      bounds.upper,
-    );
-    return row?.count ?? 0;
+    const sql = `SELECT count(*) FROM record WHERE store = ? AND key ${above(bounds)} ? AND key ${below(bounds)} ?`;
+    return this.database.value(sql, this.#describe().id, bounds.lower, bounds.upper) ?? 0;
   }
 }
 
@@ -353,13 +348,8 @@ export class IDBIndex extends Source {
   }
 
   protected countOf(bounds: Bounds): number {
-    const row = this.database.get<{ count: number }>(
-      `SELECT count(*) AS count FROM entry WHERE idx = ? AND key ${above(bounds)} ? AND key ${below(bounds)} ?`,
-      this.id,
-      bounds.lower,
-      bounds.upper,
-    );
-    return row?.count ?? 0;
+    const sql = `SELECT count(*) FROM entry WHERE idx = ? AND key ${above(bounds)} ? AND key ${below(bounds)} ?`;
+    return this.database.value(sql, this.id, bounds.lower, bounds.upper) ?? 0;
   }
 }
 
