@@ -11,10 +11,10 @@ import type { AppParts } from "../app/app-operations.ts";
 import { sayingOf } from "../composer/commands.ts";
 import { completionsOf } from "../composer/completions.ts";
 import { Composer } from "../composer/core-composer.ts";
-import { Drafts, SessionDrafts } from "../composer/drafts.ts";
+import { openDrafts } from "../composer/drafts.ts";
 import { withEmoticons } from "../composer/emoticons.ts";
-import { TypingNotice } from "../composer/typing-notice.ts";
-import { UploadLimit } from "../composer/upload-limit.ts";
+import { typingNoticeIn } from "../composer/typing-notice.ts";
+import { uploadLimitOf } from "../composer/upload-limit.ts";
 import { threadRootOf } from "../events/event-kinds.ts";
 import { messageLineOf } from "../events/message-content.ts";
 import { type RoomView, viewRoom } from "../events/room-view.ts";
@@ -28,7 +28,7 @@ import { Outbox } from "../sending/outbox.ts";
 import { type MessagePlace, type Saying, textContent } from "../sending/outgoing-content.ts";
 import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { Acting } from "../timeline/acting.ts";
+import { type Acting, actingOn } from "../timeline/acting.ts";
 import { cancelling } from "../timeline/cancelled.ts";
 import { openChanging } from "../timeline/changing.ts";
 import { EventSource } from "../timeline/event-source.ts";
@@ -80,10 +80,10 @@ export function startMessages(options: MessagesOptions) {
   const endBringingBack = bringBackUnignored(context, source);
   const outbox = new Outbox(context, ids);
   const library = new MediaLibrary(context);
-  const uploadLimit = new UploadLimit(homeserver);
+  const uploadLimit = uploadLimitOf(homeserver);
   const typing = watchTyping(context);
   const underWay = new UnderWay();
-  const drafts = new SessionDrafts();
+  const draftIn = openDrafts(context);
 
   const view = (roomId: string): RoomView => {
     const room = rooms.room(roomId);
@@ -92,7 +92,7 @@ export function startMessages(options: MessagesOptions) {
   };
 
   const changing = openChanging(context, underWay, ids, outbox, source);
-  const actingIn = (room: RoomView): Acting => new Acting(context, room, underWay, changing);
+  const actingIn = (room: RoomView): Acting => actingOn(context, room, underWay, changing);
   const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) => actingIn(view(roomId)).endPoll(poll));
   const cancel = cancelling(context, outbox, changing);
 
@@ -150,8 +150,8 @@ export function startMessages(options: MessagesOptions) {
         acting,
         outbox,
         cancel,
-        drafts: new Drafts(context, view.roomId, threadRootId, drafts),
-        typingNotice: new TypingNotice(homeserver, view.roomId),
+        draft: draftIn(view.roomId, threadRootId),
+        typingNotice: typingNoticeIn(homeserver, view.roomId),
         completions: completionsOf(context, view, book, app.emoji, () => app.settings.read("emojiSkinTone")),
         uploadLimit,
         withEmoji,
@@ -193,7 +193,7 @@ export function startMessages(options: MessagesOptions) {
 
       followTyping: typing.follow,
       avatar: (url: string, size: number): Promise<Uint8Array> => library.avatar(url, size),
-      uploadLimit: (): Promise<number | undefined> => uploadLimit.get(),
+      uploadLimit,
       messageLink: async (roomId: string, eventId: string): Promise<string> =>
         roomLink(rooms, roomId, serverName, eventId),
       followRoomUnread: (roomId: string, onUnread: (unread: RoomUnread) => void): Follower =>

@@ -15,18 +15,7 @@ const FIRST: RememberedPlaces = { shown: { kind: "Home" }, spaceRooms: {} };
  * Where the reader was, so that the next start shows it again. A write that the disk does not take holds for this run,
  * and fails with "Store".
  */
-interface Places {
-  read(): RememberedPlaces;
-  rememberPlace(place: Place): void;
-  rememberRoom(place: Place, roomId: string): void;
-  forgetHomeRoom(): void;
-  /** The rooms that were open, the latest first. */
-  recentRooms(): readonly string[];
-  /** For another account: its places are others. Never fails. */
-  forget(): void;
-}
-
-export function openPlaces(database: AppDatabase): Places {
+export function openPlaces(database: AppDatabase) {
   let places = kept(database.settings.get(NAME));
   let recent = keptRooms(database.settings.get(RECENT));
   const set = (next: RememberedPlaces, nextRecent?: readonly string[]): void => {
@@ -38,21 +27,23 @@ export function openPlaces(database: AppDatabase): Places {
   const withLatest = (roomId: string): readonly string[] =>
     [roomId, ...recent.filter((other) => other !== roomId)].slice(0, MOST_RECENT);
   return {
-    read: () => places,
-    rememberPlace(place) {
+    read: (): RememberedPlaces => places,
+    rememberPlace(place: Place): void {
       // A place opens on the room last open in it, of which nobody tells.
       const left = roomOf(places);
       set({ ...places, shown: checked(place) }, left === undefined ? undefined : withLatest(left));
     },
-    rememberRoom(place, roomId) {
+    rememberRoom(place: Place, roomId: string): void {
       set({ ...places, ...roomIn(checked(place), roomId, places) }, withLatest(roomId));
     },
-    forgetHomeRoom() {
+    forgetHomeRoom(): void {
       const { homeRoomId: _, ...rest } = places;
       set(rest);
     },
-    recentRooms: () => recent,
-    forget() {
+    /** The rooms that were open, the latest first. */
+    recentRooms: (): readonly string[] => recent,
+    /** For another account: its places are others. Never fails. */
+    forget(): void {
       try {
         set(FIRST, []);
       } catch (error) {

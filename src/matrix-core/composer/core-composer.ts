@@ -42,9 +42,8 @@ import type { Acting } from "../timeline/acting.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
 import { commandOf, namedPerson, plainWords, sayingOf, shapedBy } from "./commands.ts";
 import type { Completions } from "./completions.ts";
-import type { Drafts } from "./drafts.ts";
-import type { TypingNotice } from "./typing-notice.ts";
-import type { UploadLimit } from "./upload-limit.ts";
+import type { Draft } from "./drafts.ts";
+import type { typingNoticeIn } from "./typing-notice.ts";
 
 const MESSAGE = "m.room.message";
 
@@ -57,10 +56,11 @@ interface ComposerParts {
   readonly outbox: Outbox;
   /** Takes a message back that waits. */
   readonly cancel: (message: Pick<OutgoingMessage, "roomId" | "transactionId">) => void;
-  readonly drafts: Drafts;
-  readonly typingNotice: TypingNotice;
+  readonly draft: Draft;
+  readonly typingNotice: ReturnType<typeof typingNoticeIn>;
   readonly completions: Completions;
-  readonly uploadLimit: UploadLimit;
+  /** The largest file that the homeserver takes. */
+  readonly uploadLimit: () => Promise<number | undefined>;
   /** Turns emoticons into emoji, if the reader wants that; in an edited text those that weren't there before. */
   readonly withEmoji: (document: EditorDocument, before?: EditorDocument) => Promise<EditorDocument>;
   readonly emojiUsed: (emoji: string) => void;
@@ -80,7 +80,7 @@ export class Composer implements CoreComposer {
 
   send(markdown: string, reply?: ReplyTarget): Promise<SendOutcome> {
     const sending = this.#send(markdown, reply);
-    this.#parts.drafts.sending(sending);
+    this.#parts.draft.sending(sending);
     return sending;
   }
 
@@ -93,7 +93,7 @@ export class Composer implements CoreComposer {
       : await this.#sendText({ document: documentOfMarkdown(markdown) }, markdown, reply);
     if (command) this.#parts.completions.commandUsed(command.command);
     const { kind } = outcome;
-    if (kind === "Messaged" || kind === "Blank") this.#parts.drafts.sent(markdown);
+    if (kind === "Messaged" || kind === "Blank") this.#parts.draft.sent(markdown);
     return outcome;
   }
 
@@ -105,7 +105,7 @@ export class Composer implements CoreComposer {
       const { command, reason } = saying;
       return { kind: "Refused", command, reason: reason === "DoesMore" ? "WithFiles" : reason };
     }
-    const limit = (await uploadLimit.get()) ?? Number.POSITIVE_INFINITY;
+    const limit = (await uploadLimit()) ?? Number.POSITIVE_INFINITY;
     const oversized = files.flatMap(({ bytes }, index): OversizedFile[] =>
       bytes.length > limit ? [{ index, size: bytes.length }] : [],
     );
@@ -132,7 +132,7 @@ export class Composer implements CoreComposer {
       outbox.add(
         ...staged.map((message, index) => ({
           ...message,
-          ...(index === 0 ? { emptyBox: () => this.#parts.drafts.sentWithFiles(caption) } : {}),
+          ...(index === 0 ? { emptyBox: () => this.#parts.draft.sentWithFiles(caption) } : {}),
           roomId: view.roomId,
           thread: place.thread?.rootId,
           type: MESSAGE,
@@ -198,11 +198,11 @@ export class Composer implements CoreComposer {
   }
 
   draft(): Promise<string> {
-    return this.#parts.drafts.read();
+    return this.#parts.draft.read();
   }
 
   keepDraft(markdown: string): void {
-    this.#parts.drafts.keep(markdown);
+    this.#parts.draft.keep(markdown);
   }
 
   complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly CompletionRow[]> {
@@ -219,14 +219,14 @@ export class Composer implements CoreComposer {
 
   /** Sends a text, which stood in the box as `markdown`. */
   async #sendText(saying: Saying, markdown: string, reply?: ReplyTarget): Promise<SendOutcome> {
-    const { outbox, view, withEmoji, drafts } = this.#parts;
+    const { outbox, view, withEmoji, draft } = this.#parts;
     const place = this.#place(reply);
     const words = withEmoji(saying.document);
     this.#sending = words.catch(() => undefined);
     const content = textContent({ ...saying, document: await words }, place);
     if (!content) return { kind: "Blank" };
     const thread = place.thread?.rootId;
-    const emptyBox = (): void => drafts.sent(markdown);
+    const emptyBox = (): void => draft.sent(markdown);
     outbox.add({ roomId: view.roomId, thread, type: MESSAGE, content, failure: this.#failure(), emptyBox });
     return { kind: "Sent" };
   }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Homeserver } from "../session/homeserver.ts";
-import { TypingNotice } from "./typing-notice.ts";
+import { typingNoticeIn } from "./typing-notice.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers());
 test("the homeserver hears of a reader who types now and then, and at once when they send", async () => {
   const told: boolean[] = [];
   const homeserver = { typing: async (_: string, on: boolean) => void told.push(on) } as unknown as Homeserver;
-  const notice = new TypingNotice(homeserver, "!room:x");
+  const notice = typingNoticeIn(homeserver, "!room:x");
   await notice.set(false);
   for (let second = 0; second <= 25; second += 1) {
     await notice.set(true);

@@ -8,27 +8,21 @@ const STANDS_MS = 30_000;
 const AGAIN_MS = 20_000;
 
 /** Tells a room that the reader types. The page says it at every change; for the homeserver that is throttled. */
-export class TypingNotice {
-  readonly #homeserver: Questions;
-  readonly #roomId: string;
-  #since: number | undefined;
-
-  constructor(homeserver: Questions, roomId: string) {
-    this.#homeserver = homeserver;
-    this.#roomId = roomId;
-  }
-
-  async set(on: boolean): Promise<void> {
+export function typingNoticeIn(homeserver: Questions, roomId: string) {
+  let since: number | undefined;
+  const set = async (on: boolean): Promise<void> => {
     const now = performance.now();
-    if (on ? this.#since !== undefined && now - this.#since < AGAIN_MS : this.#since === undefined) return;
-    this.#since = on ? now : undefined;
-    await this.#homeserver.typing(this.#roomId, on, STANDS_MS);
-  }
-
-  /** The reader sends what they typed. */
-  end(): void {
-    this.set(false).catch((error: unknown) => {
-      log.debug("a typing notice could not be taken back", { roomId: this.#roomId, error });
-    });
-  }
+    if (on ? since !== undefined && now - since < AGAIN_MS : since === undefined) return;
+    since = on ? now : undefined;
+    await homeserver.typing(roomId, on, STANDS_MS);
+  };
+  return {
+    set,
+    /** The reader sends what they typed. */
+    end(): void {
+      set(false).catch((error: unknown) => {
+        log.debug("a typing notice could not be taken back", { roomId, error });
+      });
+    },
+  };
 }

@@ -11,34 +11,30 @@ const HOLDS_MS = 60 * 60_000;
 /** How long files wait for a limit that was never told. One that is too large is refused later then. */
 const PATIENCE_MS = 1000;
 
-/** The largest file that the homeserver takes. */
-export class UploadLimit {
-  readonly #homeserver: Questions;
-  #known: number | undefined;
-  #askedAt = Number.NEGATIVE_INFINITY;
-  #asking: Promise<void> | undefined;
+/**
+ * Gives what tells the largest file that the homeserver takes: in bytes, as last told; nothing when the homeserver doesn't
+ * say, or not soon.
+ */
+export function uploadLimitOf(homeserver: Questions): () => Promise<number | undefined> {
+  let known: number | undefined;
+  let askedAt = Number.NEGATIVE_INFINITY;
+  let asking: Promise<void> | undefined;
 
-  constructor(homeserver: Questions) {
-    this.#homeserver = homeserver;
-  }
-
-  /** In bytes, as last told; nothing when the homeserver doesn't say, or not soon. */
-  async get(): Promise<number | undefined> {
-    if (Date.now() - this.#askedAt >= HOLDS_MS) {
-      this.#asking ??= this.#ask().finally(() => {
-        this.#asking = undefined;
-      });
-      if (this.#known === undefined) await within(PATIENCE_MS, this.#asking);
-    }
-    return this.#known;
-  }
-
-  async #ask(): Promise<void> {
+  const ask = async (): Promise<void> => {
     try {
-      this.#known = number((await this.#homeserver.mediaConfig())["m.upload.size"]);
-      this.#askedAt = Date.now();
+      known = number((await homeserver.mediaConfig())["m.upload.size"]);
+      askedAt = Date.now();
     } catch (error) {
       log.debug("the upload limit could not be read", { error });
     }
-  }
+  };
+  return async () => {
+    if (Date.now() - askedAt >= HOLDS_MS) {
+      asking ??= ask().finally(() => {
+        asking = undefined;
+      });
+      if (known === undefined) await within(PATIENCE_MS, asking);
+    }
+    return known;
+  };
 }

@@ -5,7 +5,7 @@ import type { Follower } from "../interface.ts";
 import { knowMembers } from "../rooms/inviting.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { RoomMembers } from "./room-members.ts";
+import { roomMembers } from "./room-members.ts";
 
 /** In a larger room nobody's verification is looked up: the list would wait for thousands of answers. */
 const MOST_VERIFIED = 300;
@@ -16,15 +16,9 @@ const GATHER_EACH_MS = 0.2;
 /** Of so many rooms the members stay in order for when they are looked at again: to read and sort 30,000 takes a second. */
 const MOST_KEPT = 5;
 
-interface MemberList {
-  readonly isFollowed: () => boolean;
-  follow(onMembers: (members: MemberGroups) => void): Follower;
-  close(): void;
-}
-
 /** The member lists of the rooms that are looked at, each sorted by names within the groups of the roles. */
 export function keepMembers(context: SessionContext, book: RoomBook, trust: PersonTrust) {
-  const lists = new Map<string, MemberList>();
+  const lists = new Map<string, ReturnType<typeof openMembers>>();
   return {
     /** Follows a room's members in the groups of their roles: those known at once, then the whole list. */
     follow(roomId: string, onMembers: (members: MemberGroups) => void): Follower {
@@ -45,10 +39,10 @@ export function keepMembers(context: SessionContext, book: RoomBook, trust: Pers
   };
 }
 
-function openMembers(context: SessionContext, book: RoomBook, trust: PersonTrust, roomId: string): MemberList {
+function openMembers(context: SessionContext, book: RoomBook, trust: PersonTrust, roomId: string) {
   const { rooms, changes, userId: ownId } = context;
   const followers = new Listeners<[members: MemberGroups]>();
-  const members = new RoomMembers(context, book, roomId);
+  const members = roomMembers(context, book, roomId);
   let told: MemberGroups | undefined;
   let timer: NodeJS.Timeout | undefined;
 
@@ -94,8 +88,8 @@ function openMembers(context: SessionContext, book: RoomBook, trust: PersonTrust
   });
 
   return {
-    isFollowed: () => !followers.isEmpty,
-    follow(onMembers) {
+    isFollowed: (): boolean => !followers.isEmpty,
+    follow(onMembers: (members: MemberGroups) => void): Follower {
       tell();
       const leave = followers.add(onMembers);
       let isOpen = true;
@@ -112,7 +106,7 @@ function openMembers(context: SessionContext, book: RoomBook, trust: PersonTrust
         },
       };
     },
-    close() {
+    close(): void {
       clearTimeout(timer);
       unfollow();
       untrust();

@@ -1,13 +1,12 @@
 import { CoreError } from "../../shared/core-error.ts";
-import type { CustomStatus, OwnStatus, StatusChoice, StatusRefusal } from "../../shared/core-port/people.ts";
+import type { CustomStatus, OwnStatus, StatusChoice } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { atTime } from "../at-time.ts";
-import type { Follower } from "../interface.ts";
 import { type Content, number } from "../matrix-event.ts";
 import type { Presence } from "../session/homeserver.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { type Told, told } from "../told.ts";
+import { told } from "../told.ts";
 import { isWithinLimits, statusOfField } from "./custom-status.ts";
 import type { ServerFeatures } from "./server-features.ts";
 import {
@@ -22,9 +21,9 @@ import {
   statusIn,
   withWord,
 } from "./status-data.ts";
-import { StatusRefusals } from "./status-refusals.ts";
+import { keepStatusRefusals } from "./status-refusals.ts";
 import { openStatusSpreading } from "./status-spreading.ts";
-import { KeptStatusWord } from "./status-word.ts";
+import { keepStatusWord } from "./status-word.ts";
 
 const log = new Logger("matrix-core/people/own-status");
 
@@ -35,29 +34,14 @@ const PRESENCE: Readonly<Record<StatusChoice, Presence>> = {
   Invisible: "offline",
 };
 
-interface OwnStatusKeeper {
-  readonly status: Told<OwnStatus>;
-  readonly isQuiet: () => boolean;
-  setStatus(choice: StatusChoice): void;
-  setIdle(idle: boolean): void;
-  setCustomStatus(status?: CustomStatus, clearAtMs?: number): void;
-  /** Tells once of each word that the homeserver refused, also of one from before. */
-  followRefusals(onRefusal: (refusal: StatusRefusal) => void): Follower;
-  /** The first sync is through, and the homeserver's features have been read where it told them. */
-  featuresCame(): void;
-  /** Waits until nothing is on its way to the homeserver, but at most so long, and not where it takes nothing by then. */
-  settled(atMostMs: number): Promise<void>;
-  close(): void;
-}
-
 /**
  * The status that the reader chose, what others see of it, and their custom status until it clears. The reader's word
  * counts once it is on the disk; the homeserver follows, at the next start if need be.
  */
-export function keepOwnStatus(context: SessionContext, features: () => ServerFeatures): OwnStatusKeeper {
+export function keepOwnStatus(context: SessionContext, features: () => ServerFeatures) {
   const { own, rooms, changes, setSyncPresence } = context;
-  const word = new KeptStatusWord(own);
-  const refusals = new StatusRefusals(own);
+  const word = keepStatusWord(own);
+  const refusals = keepStatusRefusals(own);
   const status = told<OwnStatus>();
   const featuresRead = Promise.withResolvers<void>();
   let hasFeatures = false;
@@ -120,16 +104,16 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
 
   return {
     status,
-    isQuiet: () => choiceIn(inForce()) === "DoNotDisturb",
-    setStatus(next) {
+    isQuiet: (): boolean => choiceIn(inForce()) === "DoNotDisturb",
+    async setStatus(next: StatusChoice): Promise<void> {
       if (!CHOICES.includes(next)) throw new CoreError({ kind: "InvalidSetting", message: "that is no status" });
       say({ chosen: { choice: next, chosen_at: stampAfter(inForce().chosen_at) } });
     },
-    setIdle(idle) {
+    setIdle(idle: boolean): void {
       isIdle = idle;
       look();
     },
-    setCustomStatus(given, clearAtMs) {
+    async setCustomStatus(given?: CustomStatus, clearAtMs?: number): Promise<void> {
       const trimmed = given && { emoji: given.emoji.trim(), text: given.text.trim() };
       if (trimmed && !isWithinLimits(trimmed)) {
         throw new CoreError({ kind: "InvalidSetting", message: "the status is too long" });
@@ -141,14 +125,16 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
         before: word.now.before ?? customIn(data),
       });
     },
-    followRefusals: (onRefusal) => refusals.follow(onRefusal),
-    featuresCame() {
+    /** Tells once of each word that the homeserver refused, also of one from before. */
+    followRefusals: refusals.follow,
+    /** The first sync is through, and the homeserver's features have been read where it told them. */
+    featuresCame(): void {
       hasFeatures = true;
       featuresRead.resolve();
       look();
     },
     settled: spreading.settled,
-    close() {
+    close(): void {
       endWait?.();
       unfollow();
     },

@@ -1,11 +1,4 @@
-import type {
-  CustomStatus,
-  CustomStatusLimits,
-  Friend,
-  OwnStatus,
-  StatusChoice,
-  StatusRefusal,
-} from "../../shared/core-port/people.ts";
+import type { CustomStatusLimits, Friend } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import { personFace } from "../events/face.ts";
@@ -96,12 +89,11 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
   const operations = {
     ...profile.operations,
     ...spaceProfileOperations(context, book, roomProfiles, profile.own),
-    followOwnStatus: (onStatus: (status: OwnStatus) => void): Follower => status.status.follow(onStatus),
-    followStatusRefusals: (onRefusal: (refusal: StatusRefusal) => void): Follower => status.followRefusals(onRefusal),
-    setStatus: async (choice: StatusChoice): Promise<void> => status.setStatus(choice),
-    setIdle: (idle: boolean): void => status.setIdle(idle),
-    setCustomStatus: async (custom?: CustomStatus, clearAtMs?: number): Promise<void> =>
-      status.setCustomStatus(custom, clearAtMs),
+    followOwnStatus: status.status.follow,
+    followStatusRefusals: status.followRefusals,
+    setStatus: status.setStatus,
+    setIdle: status.setIdle,
+    setCustomStatus: status.setCustomStatus,
     customStatusLimits: async (): Promise<CustomStatusLimits> => STATUS_LIMITS,
     followPresence: presence.followPresence,
     watchPresence: presence.watchPresence,
@@ -109,7 +101,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     followMembers: members.follow,
     followFriends: (onFriends: (friends: readonly Friend[]) => void): Follower =>
       followValue(book, friends, onFriends, ({ before, after }) => isOfTwo(before) || isOfTwo(after)),
-    followIgnored: (onIgnored: (userIds: readonly string[]) => void): Follower => ignored.follow(onIgnored),
+    followIgnored: ignored.follow,
     ignore: (userId: string): Promise<void> => ignoring.run({ userId, isIgnored: true }),
     unignore: (userId: string): Promise<void> => ignoring.run({ userId, isIgnored: false }),
   };

@@ -34,20 +34,12 @@ interface Known {
   readonly hasFailed?: boolean;
 }
 
-interface PresenceWatch {
-  followPresence(onPresence: (presence: PersonPresence) => void): Follower;
-  watchPresence(scope: PresenceScope, userIds: readonly string[]): void;
-  /** While nobody looks, nobody is asked about. */
-  setPresencePaused(paused: boolean): void;
-  close(): void;
-}
-
 /**
  * Follows the presence of the people whom the reader sees: partners in conversations, and those whom a view names. The
  * sync tells changes; who was not heard of since the start is asked about. Where the homeserver keeps no presence, custom
  * statuses are read from people's profiles now and then.
  */
-export function watchPresence(context: SessionContext, book: RoomBook, features: () => ServerFeatures): PresenceWatch {
+export function watchPresence(context: SessionContext, book: RoomBook, features: () => ServerFeatures) {
   const { changes, userId: ownId, closing } = context;
   const { background } = context.homeserver;
   const known = new Map<string, Known>();
@@ -157,7 +149,7 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
   round.unref();
 
   return {
-    followPresence(onPresence) {
+    followPresence(onPresence: (presence: PersonPresence) => void): Follower {
       const close = listeners.add(onPresence);
       for (const { presence } of known.values()) {
         if (!isSeen(presence.userId)) continue;
@@ -167,7 +159,7 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
       void askAboutOthers();
       return { close };
     },
-    watchPresence(scope, userIds) {
+    watchPresence(scope: PresenceScope, userIds: readonly string[]): void {
       const before = new Set([...known.keys()].filter(isSeen));
       scopes.set(scope, userIds);
       for (const person of userIds) {
@@ -176,11 +168,12 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
       }
       void askAboutOthers();
     },
-    setPresencePaused(paused) {
+    /** While nobody looks, nobody is asked about. */
+    setPresencePaused(paused: boolean): void {
       isPaused = paused;
       if (!paused) void askAboutOthers();
     },
-    close() {
+    close(): void {
       unfollow();
       unfollowRooms();
       clearInterval(round);

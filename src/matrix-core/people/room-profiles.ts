@@ -28,22 +28,11 @@ interface Overwriting {
   readonly until: number;
 }
 
-/** The reader's names and pictures that only some rooms show. */
-export interface RoomProfiles {
-  /** Writes how one room shows the reader, by an errand where they asked for it. What is not given stays as it is. */
-  set(roomId: string, change: Content, by?: WritingContext): Promise<void>;
-  /** What a room shows of the reader instead of their profile; nothing where it shows that. */
-  ownIn(roomId: string, profile: Content): Content | undefined;
-  /** To be called before the profile changes. */
-  profileChanges(change: Content): Promise<void>;
-  close(): void;
-}
-
 /**
- * A homeserver writes a new name or picture of the reader's into every room, also where they have another one. This notes
- * the others before, and puts each back once it was written over.
+ * The reader's names and pictures that only some rooms show. A homeserver writes a new name or picture of theirs into every
+ * room, also where they have another one. This notes the others before, and puts each back once it was written over.
  */
-export function keepRoomProfiles(context: SessionContext): RoomProfiles {
+export function keepRoomProfiles(context: SessionContext) {
   const { rooms, homeserver, changes, userId, synced, closing } = context;
   /** What nobody has asked for. */
   const quietly = writing(context, true);
@@ -99,7 +88,8 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
   });
 
   return {
-    set: (roomId, change, by = quietly) =>
+    /** Writes how one room shows the reader, by an errand where they asked for it. What is not given stays as it is. */
+    set: (roomId: string, change: Content, by: WritingContext = quietly): Promise<void> =>
       changeState(by, roomId, MEMBER, userId, (member) => {
         if (member.membership !== "join") throw unknownHere("room");
         const content = { ...member, ...change };
@@ -110,12 +100,14 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
         return JSON.stringify(content) === JSON.stringify(member) ? undefined : content;
       }),
 
-    ownIn(roomId, profile) {
+    /** What a room shows of the reader instead of their profile; nothing where it shows that. */
+    ownIn(roomId: string, profile: Content): Content | undefined {
       const member = rooms.memberIn(roomId, userId);
       return differing(shownOf(member?.event.content ?? {}), underWay() ?? { profile: shownOf(profile), former: [] });
     },
 
-    async profileChanges(change) {
+    /** To be called before the profile changes. */
+    async profileChanges(change: Content): Promise<void> {
       // Whoever has neither a name nor a picture has no profile.
       const before = shownOf(await homeserver.profile(userId).catch(whereRefused(["NotFound"], () => ({}))));
       const earlier = underWay();
@@ -137,6 +129,8 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
     close: unfollow,
   };
 }
+
+export type RoomProfiles = ReturnType<typeof keepRoomProfiles>;
 
 const shownOf = (content: Content): Shown => ({
   displayname: text(content.displayname) ?? "",

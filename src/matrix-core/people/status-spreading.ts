@@ -32,16 +32,7 @@ interface SpreadingOptions {
 }
 
 /** Tells the homeserver of the reader's status. */
-interface StatusSpreading {
-  /** Hands on what the reader has said, for as long as it takes. */
-  spread(): void;
-  /** Tells others alone: they would see the reader online for half a minute after they no longer sync as that. */
-  disappear(): void;
-  /** Waits until nothing is on its way to the homeserver, but at most so long, and not where it takes nothing by then. */
-  settled(atMostMs: number): Promise<void>;
-}
-
-export function openStatusSpreading(context: SessionContext, options: SpreadingOptions): StatusSpreading {
+export function openStatusSpreading(context: SessionContext, options: SpreadingOptions) {
   const { turns, network, closing } = context;
   const by = writing(context, false);
   const { homeserver } = by;
@@ -115,16 +106,19 @@ export function openStatusSpreading(context: SessionContext, options: SpreadingO
   };
 
   return {
+    /** Hands on what the reader has said, for as long as it takes. */
     spread: backgroundWork("telling the reader's status", closing, async () => {
       await featuresRead;
       await turns.run(SPREADING, tellHomeserver);
     }),
-    disappear() {
+    /** Tells others alone: they would see the reader online for half a minute after they no longer sync as that. */
+    disappear(): void {
       tellOthers().catch((error: unknown) => {
         log.debug("the homeserver was not told that the reader is invisible now", { error });
       });
     },
-    async settled(atMostMs) {
+    /** Waits until nothing is on its way to the homeserver, but at most so long, and not where it takes nothing by then. */
+    async settled(atMostMs: number): Promise<void> {
       if (nextTryAt > Date.now() + atMostMs) return;
       // What spreads ends with others yet to be told.
       const spreading = turns.run(SPREADING, async () => undefined);

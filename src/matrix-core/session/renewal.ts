@@ -26,15 +26,6 @@ interface RenewalOptions {
   readonly keep: (tokens: Tokens) => Promise<void>;
 }
 
-interface Renewal {
-  /** Requests by `send` under the session's newest token. What can't be signed now fails as one that may succeed later. */
-  over(send: typeof fetch): typeof fetch;
-  /** The newest tokens, once none are on their way any more. */
-  settled(): Promise<Tokens>;
-  /** Ends the session: gives the tokens back. */
-  revoke(): Promise<void>;
-}
-
 /** What a homeserver does at its worst: it renews the session, and takes no request under the new tokens either. */
 const REFUSED_ALL = new HomeserverError({ kind: "Server", message: "the homeserver refuses the tokens that it gave" });
 
@@ -63,7 +54,7 @@ type Standing =
  * time, and for another one where the answer was lost, as long as nobody has used what that brought. Not every homeserver
  * is so kind: where it refuses one that was handed in before, the reader signs in again, and nothing is deleted.
  */
-export function openRenewal({ tokens: stored, clientId, place, cut, keep }: RenewalOptions): Renewal {
+export function openRenewal({ tokens: stored, clientId, place, cut, keep }: RenewalOptions) {
   let tokens = stored;
   let standing: Standing = { kind: "Valid" };
   let renewing: Promise<void> | undefined;
@@ -146,38 +137,45 @@ export function openRenewal({ tokens: stored, clientId, place, cut, keep }: Rene
     );
   };
 
+  /** The newest tokens, once none are on their way any more. */
+  const settled = async (): Promise<Tokens> => {
+    await renewing;
+    return standing.kind === "Unkept" ? standing.fresh : tokens;
+  };
+
   return {
-    over: (send) => async (resource, init) => {
-      const headers = new Headers(init?.headers);
-      if (!headers.has("authorization")) return send(resource, init);
-      for (;;) {
-        if (standing.kind !== "Valid") await renewed(init?.signal);
-        if (standing.kind === "Over")
-          return Response.json(
-            { errcode: "M_UNKNOWN_TOKEN", error: "the session is over", soft_logout: standing.soft },
-            { status: 401 },
-          );
-        if (standing.kind !== "Valid") return notNow(wait);
-        const { accessToken } = tokens;
-        headers.set("authorization", `Bearer ${accessToken}`);
-        const answer = await send(resource, { ...init, headers });
-        const said = answer.status === 401 ? await answer.text() : undefined;
-        // What was sent before a renewal says nothing of the tokens that it brought.
-        const isOfNow = accessToken === tokens.accessToken;
-        if (said === undefined || !isUnknownToken(said)) {
-          if (isOfNow) [failures, wait] = [0, { ...wait, untilMs: 0 }];
-          return said === undefined ? answer : new Response(said, answer);
+    settled,
+    /** Requests by `send` under the session's newest token. What can't be signed now fails as one that may succeed later. */
+    over:
+      (send: typeof fetch): typeof fetch =>
+      async (resource, init) => {
+        const headers = new Headers(init?.headers);
+        if (!headers.has("authorization")) return send(resource, init);
+        for (;;) {
+          if (standing.kind !== "Valid") await renewed(init?.signal);
+          if (standing.kind === "Over")
+            return Response.json(
+              { errcode: "M_UNKNOWN_TOKEN", error: "the session is over", soft_logout: standing.soft },
+              { status: 401 },
+            );
+          if (standing.kind !== "Valid") return notNow(wait);
+          const { accessToken } = tokens;
+          headers.set("authorization", `Bearer ${accessToken}`);
+          const answer = await send(resource, { ...init, headers });
+          const said = answer.status === 401 ? await answer.text() : undefined;
+          // What was sent before a renewal says nothing of the tokens that it brought.
+          const isOfNow = accessToken === tokens.accessToken;
+          if (said === undefined || !isUnknownToken(said)) {
+            if (isOfNow) [failures, wait] = [0, { ...wait, untilMs: 0 }];
+            return said === undefined ? answer : new Response(said, answer);
+          }
+          if (isOfNow && standing.kind === "Valid") standing = { kind: "Refused" };
         }
-        if (isOfNow && standing.kind === "Valid") standing = { kind: "Refused" };
-      }
-    },
-    async settled() {
-      await renewing;
-      return standing.kind === "Unkept" ? standing.fresh : tokens;
-    },
-    async revoke() {
+      },
+    /** Ends the session: gives the tokens back. */
+    async revoke(): Promise<void> {
       if (clientId === undefined) return;
-      const [url, { accessToken, refreshToken }] = await Promise.all([place("revocation_endpoint"), this.settled()]);
+      const [url, { accessToken, refreshToken }] = await Promise.all([place("revocation_endpoint"), settled()]);
       const revoke = async (token: string | undefined, token_type_hint: string): Promise<void> => {
         if (token === undefined) return;
         const { ok, status } = await postForm(url, { token, token_type_hint, client_id: clientId }, cut());

@@ -45,15 +45,6 @@ interface SyncLoopOptions {
   readonly begin?: Promise<void> | undefined;
 }
 
-interface SyncLoop {
-  /** Completes once the first answer of this run is in the store. */
-  readonly synced: Promise<void>;
-  /** How the reader is seen by others from the next request on, and whether they are away from the app. */
-  setPresence(presence: Presence, isAway: boolean): void;
-  /** Ends it; completes once no answer is being applied any more. */
-  stop(): Promise<void>;
-}
-
 /**
  * Asks the homeserver for what is new, by long polling, again and again, and recovers by itself from whatever comes
  * between, with a backoff. One session has one loop, from its opening to its end; `core-session.ts` starts the families
@@ -63,7 +54,7 @@ interface SyncLoop {
  * one answer is under way, and a process that is killed goes on where the store is. Nobody follows the loop for news:
  * those come through the change feed (`session/changes.ts`).
  */
-export function startSyncLoop({ homeserver, position, apply, onState, network, begin }: SyncLoopOptions): SyncLoop {
+export function startSyncLoop({ homeserver, position, apply, onState, network, begin }: SyncLoopOptions) {
   const stopping = new AbortController();
   const place = new SyncPosition(position);
   const pace = new SyncPace(network);
@@ -145,12 +136,15 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
   const running = run();
 
   return {
+    /** Completes once the first answer of this run is in the store. */
     synced,
-    setPresence(next, away) {
+    /** How the reader is seen by others from the next request on, and whether they are away from the app. */
+    setPresence(next: Presence, away: boolean): void {
       presence = next;
       isAway = away;
     },
-    async stop() {
+    /** Ends it; completes once no answer is being applied any more. */
+    async stop(): Promise<void> {
       stopping.abort();
       await running;
     },

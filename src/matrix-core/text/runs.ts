@@ -15,6 +15,7 @@ export const PLAIN: Styles = {
   code: false,
   spoiler: false,
 };
+const STYLES = Object.keys(PLAIN) as readonly (keyof Styles)[];
 
 /** What the text of a message needs to know of its room. */
 export interface TextContext {
@@ -122,12 +123,7 @@ function looksLike(one: TextRun, other: TextRun): boolean {
     one.link === other.link &&
     !one.roomMention &&
     !other.roomMention &&
-    one.bold === other.bold &&
-    one.italic === other.italic &&
-    one.underline === other.underline &&
-    one.strike === other.strike &&
-    one.code === other.code &&
-    one.spoiler === other.spoiler
+    STYLES.every((style) => one[style] === other[style])
   );
 }
 

@@ -30,7 +30,7 @@ import type { EventSource } from "./event-source.ts";
 import type { History } from "./history.ts";
 import { isEditable } from "./item-builder.ts";
 import { linkPreviewOf, pictureOf } from "./link-preview.ts";
-import type { LinkedPages } from "./linked-pages.ts";
+import type { linkedPages } from "./linked-pages.ts";
 import type { OwnPolls } from "./own-polls.ts";
 import { isCompletePoll } from "./poll-limits.ts";
 import { mayEnd } from "./polls.ts";
@@ -62,7 +62,7 @@ interface OpenTimelineParts {
   readonly acting: Acting;
   readonly tracker: ReturnType<Reading["trackerOf"]>;
   readonly library: MediaLibrary;
-  readonly pages: LinkedPages;
+  readonly pageAbout: ReturnType<typeof linkedPages>;
   readonly gifs: Pick<GifService, "bytes">;
   readonly outbox: Outbox;
   readonly ownPolls: OwnPolls;
@@ -382,7 +382,7 @@ export class OpenTimeline implements CoreTimeline {
     const previews = content[LINK_PREVIEWS];
     const { link } = this.#textOf(itemId, PORTION);
     if (link === undefined || (Array.isArray(previews) && previews.length === 0)) return undefined;
-    const about = await this.#parts.pages.about(link, stored.event.origin_server_ts);
+    const about = await this.#parts.pageAbout(link, stored.event.origin_server_ts);
     return about && { link, about };
   }
 }

@@ -21,11 +21,11 @@ import type { History } from "./history.ts";
 import { itemOf } from "./item-builder.ts";
 import type { ItemSources } from "./item-sources.ts";
 import { rowsOf } from "./layout.ts";
-import { LinkedPages } from "./linked-pages.ts";
+import { linkedPages } from "./linked-pages.ts";
 import { OpenTimeline } from "./open-timeline.ts";
 import type { OwnPolls } from "./own-polls.ts";
 import { type Reading, readUpTo } from "./reading.ts";
-import { RelationLookup } from "./relation-lookup.ts";
+import { type RelationLookup, relationLookup } from "./relation-lookup.ts";
 import { roomHistory } from "./room-history.ts";
 import { threadHistory } from "./thread-history.ts";
 import { FIRST_ROWS, PAGE_EVENTS, TimelineRows } from "./timeline-rows.ts";
@@ -76,7 +76,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
   const { context, ids, source, reading, outbox, library, gifs, ownPolls, underWay, actingIn, composerOf } = options;
   const { own, rooms, events, changes, encryption, network, closing } = context;
   const open = new Set<OpenEntry>();
-  const pages = new LinkedPages(context.homeserver);
+  const pageAbout = linkedPages(context.homeserver);
   /** Rooms whose locked messages were tried again. Once is enough: keys that come later open theirs by themselves. */
   const retried = new Set<string>();
 
@@ -109,7 +109,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
     };
     return {
       context: lookup,
-      isMention: (eventId) => lookup.isMention(eventId),
+      isMention: lookup.isMention,
       view: room,
       ids,
       underWay,
@@ -165,7 +165,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       reading.trackerOf(roomId, aroundThread).seen(around.event.event_id);
     }
     const acting = actingIn(room);
-    const lookup = new RelationLookup(context);
+    const lookup = relationLookup(context);
     const tracker = reading.trackerOf(roomId, threadRootId);
     const rows: TimelineRows = new TimelineRows({
       context,
@@ -191,7 +191,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       acting,
       tracker,
       library,
-      pages,
+      pageAbout,
       gifs,
       outbox,
       ownPolls,
@@ -301,7 +301,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       if (stored?.room !== room.room) return undefined;
       const item = itemOf(
         stored,
-        sourcesOf(room, new RelationLookup(context), () => undefined),
+        sourcesOf(room, relationLookup(context), () => undefined),
       );
       const entries = [{ eventId, time: stored.event.origin_server_ts, item }];
       return rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map()).at(-1);

@@ -18,12 +18,6 @@ interface RunningPoll {
   readonly endsAt: number;
 }
 
-export interface OwnPolls {
-  /** Ends the poll for everybody when its time is over. */
-  started(roomId: string, transactionId: string, endsAt: number): void;
-  close(): void;
-}
-
 /**
  * Matrix polls run until their maker ends them. So whoever starts a poll with a time has to end it then, or as soon as
  * they are back.
@@ -32,7 +26,7 @@ export function keepOwnPolls(
   { own, rooms, events, synced, closing, userId }: SessionContext,
   outbox: Outbox,
   end: (roomId: string, poll: StoredEvent) => Promise<void>,
-): OwnPolls {
+) {
   /** What ends the wait for each poll. */
   const waits = new Map<string, () => void>();
   const running = (): readonly RunningPoll[] => keptValue(own, RUNNING) ?? [];
@@ -81,13 +75,16 @@ export function keepOwnPolls(
   for (const poll of running()) plan(poll);
 
   return {
-    started(roomId, transactionId, endsAt) {
+    /** Ends the poll for everybody when its time is over. */
+    started(roomId: string, transactionId: string, endsAt: number): void {
       const poll = { roomId, transactionId, endsAt };
       keepValue(own, RUNNING, [...running(), poll]);
       plan(poll);
     },
-    close() {
+    close(): void {
       for (const endWait of waits.values()) endWait();
     },
   };
 }
+
+export type OwnPolls = ReturnType<typeof keepOwnPolls>;

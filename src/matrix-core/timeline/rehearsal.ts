@@ -6,7 +6,7 @@ import type { StoredEvent } from "../storage/event-store.ts";
 import { itemOf } from "./item-builder.ts";
 import type { ItemSources } from "./item-sources.ts";
 import { rowsOf } from "./layout.ts";
-import { RelationLookup } from "./relation-lookup.ts";
+import { relationLookup } from "./relation-lookup.ts";
 import { UnderWay } from "./under-way.ts";
 
 const log = new Logger("matrix-core/timeline/rehearsal");
@@ -42,7 +42,7 @@ const ROWS = 3;
  * to be opened should not have to wait for that. Gives what ends it.
  */
 export function rehearseRows(context: SessionContext): () => void {
-  const lookup = new RelationLookup(context);
+  const lookup = relationLookup(context);
   const sources: ItemSources = {
     context: lookup,
     isMention: () => false,

@@ -10,56 +10,44 @@ export type ItemContext = Pick<SessionContext, "userId" | "database" | "own"> & 
  * Reads events like the store. Before many rows are built at once it finds out which of their events anything relates to
  * at all: of most nobody ever edits or says anything, and those need no look of their own.
  */
-export class RelationLookup implements ItemContext {
-  readonly #context: SessionContext;
-  #prepared: ReadonlySet<string> = new Set();
-  #found: ReadonlySet<string> = new Set();
+export function relationLookup({ userId, database, own, events }: SessionContext) {
+  let prepared: ReadonlySet<string> = new Set();
+  let found: ReadonlySet<string> = new Set();
+  const isAlone = (eventId: string): boolean => prepared.has(eventId) && !found.has(eventId);
 
-  constructor(context: SessionContext) {
-    this.#context = context;
-  }
+  return {
+    userId,
+    database,
+    own,
+    events: {
+      byId: (eventId: string): StoredEvent | undefined => events.byId(eventId),
+      related: (eventId: string, relationType?: string): StoredEvent[] =>
+        isAlone(eventId) ? [] : events.related(eventId, relationType),
+    },
 
-  get userId(): string {
-    return this.#context.userId;
-  }
+    /** Builds rows of these events with what relates to them looked up together. */
+    during<Result>(eventIds: readonly string[], build: () => Result): Result {
+      if (eventIds.length > 1) {
+        prepared = new Set(eventIds);
+        found = new Set(
+          database.column(
+            `SELECT value FROM json_each(?) WHERE EXISTS (SELECT 1 FROM event WHERE relation = value)
+             OR EXISTS (SELECT 1 FROM mention WHERE event_id = value)`,
+            JSON.stringify(eventIds),
+          ),
+        );
+      }
+      try {
+        return build();
+      } finally {
+        prepared = new Set();
+      }
+    },
 
-  get database(): SessionContext["database"] {
-    return this.#context.database;
-  }
-
-  get own(): SessionContext["own"] {
-    return this.#context.own;
-  }
-
-  readonly events = {
-    byId: (eventId: string): StoredEvent | undefined => this.#context.events.byId(eventId),
-    related: (eventId: string, relationType?: string): StoredEvent[] =>
-      this.#prepared.has(eventId) && !this.#found.has(eventId)
-        ? []
-        : this.#context.events.related(eventId, relationType),
+    /** Whether the reader's rules found a mention of them in the message. */
+    isMention: (eventId: string): boolean =>
+      !isAlone(eventId) && database.get("SELECT 1 FROM mention WHERE event_id = ?", eventId) !== undefined,
   };
-
-  /** Builds rows of these events with what relates to them looked up together. */
-  during<Result>(eventIds: readonly string[], build: () => Result): Result {
-    if (eventIds.length > 1) {
-      this.#prepared = new Set(eventIds);
-      const rows = this.#context.database.all<{ id: string }>(
-        `SELECT value AS id FROM json_each(?) WHERE EXISTS (SELECT 1 FROM event WHERE relation = value)
-         OR EXISTS (SELECT 1 FROM mention WHERE event_id = value)`,
-        JSON.stringify(eventIds),
-      );
-      this.#found = new Set(rows.map((row) => row.id));
-    }
-    try {
-      return build();
-    } finally {
-      this.#prepared = new Set();
-    }
-  }
-
-  /** Whether the reader's rules found a mention of them in the message. */
-  isMention(eventId: string): boolean {
-    if (this.#prepared.has(eventId) && !this.#found.has(eventId)) return false;
-    return this.#context.database.get("SELECT 1 FROM mention WHERE event_id = ?", eventId) !== undefined;
-  }
 }
+
+export type RelationLookup = ReturnType<typeof relationLookup>;
