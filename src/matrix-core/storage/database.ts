@@ -21,6 +21,8 @@ interface DatabaseOptions {
 export class Database {
   readonly #connection: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
+  /** Those whose rows come as lists of their columns, which takes half the time. */
+  readonly #listing = new Map<string, StatementSync>();
   #inTransaction = false;
   #onFailure: (error: unknown) => void = () => undefined;
 
@@ -54,13 +56,14 @@ export class Database {
 
   /** The first row's only column, or `undefined` where that holds nothing. */
   value<Column>(sql: string, ...values: Value[]): Column | undefined {
-    const row = this.get<Record<string, Column | null>>(sql, ...values);
-    return (row && Object.values(row)[0]) ?? undefined;
+    const row = this.#watched(() => this.#prepared(sql, this.#listing).get(...values));
+    return (row as unknown as readonly [Column | null] | undefined)?.[0] ?? undefined;
   }
 
   /** The only column of every row. */
   column<Column>(sql: string, ...values: Value[]): Column[] {
-    return this.all<Record<string, Column>>(sql, ...values).map((row) => Object.values(row)[0] as Column);
+    const rows = this.#watched(() => this.#prepared(sql, this.#listing).all(...values));
+    return (rows as unknown as readonly [Column][]).map(([value]) => value);
   }
 
   /** Reads row by row, for lists that should not lie in memory at once. Write nothing while iterating. */
@@ -130,6 +133,7 @@ export class Database {
   close(): void {
     if (!this.#connection.isOpen) return;
     this.#statements.clear();
+    this.#listing.clear();
     this.#connection.close();
   }
 
@@ -146,11 +150,12 @@ export class Database {
     }
   }
 
-  #prepared(sql: string): StatementSync {
-    let statement = this.#statements.get(sql);
+  #prepared(sql: string, known = this.#statements): StatementSync {
+    let statement = known.get(sql);
     if (!statement) {
       statement = this.#connection.prepare(sql);
-      this.#statements.set(sql, statement);
+      statement.setReturnArrays(known === this.#listing);
+      known.set(sql, statement);
     }
     return statement;
   }
