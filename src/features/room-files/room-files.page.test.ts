@@ -87,6 +87,19 @@ test("in a narrow window the files wait where they were left while the reader lo
   expect(core.sent("openRoomFiles")).toHaveLength(1);
 });
 
+test("in a narrow window the keyboard is with the files again once the thread of one is closed", async () => {
+  const inThread = { ...file("plan.pdf"), message: { ...file("plan.pdf").message, threadRootId: "$root" } };
+  const core = (await sharing()).answers("loadMoreRoomFiles", { files: [inThread], hasMore: false });
+  const { page, press } = await open(core, { width: 940, height: 500 });
+  await press("Files");
+  await list(page, "Files").getByRole("button", { name: "Jump" }).click();
+  const close = page.getByRole("complementary", { name: "Thread" }).getByRole("button", { name: "Close" });
+  await close.press("Enter");
+  await expect.poll(() => focusedName(page)).toBe("Close");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => focusedName(page)).toBe("Message #seedlings");
+});
+
 test("each page adds its own files, whatever came before, and one is asked for at a time", async () => {
   const core = (await sharing()).answers("loadMoreRoomFiles", {
     files: Array.from({ length: 40 }, (_, index) => file(`first ${index}`)),

@@ -279,7 +279,7 @@ test("in a narrow window a press into the field leads back from a message to the
       .last()
       .evaluate((element) => element.closest("[data-bar]")?.scrollTop ?? 0);
   const before = await scrollTop();
-  await resultsOf(page).getByRole("listitem").last().click();
+  await resultsOf(page).getByRole("listitem").last().locator("mark").click({ force: true });
   await resultsOf(page).waitFor({ state: "detached" });
   await fieldOf(page).click();
   await titled(page, "30 Results").waitFor();

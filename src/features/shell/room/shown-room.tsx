@@ -1,9 +1,10 @@
-import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo } from "react";
+import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { plainFieldMarkdown } from "../../../common/controls/editor/field-text.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
 import { useEscapeCloses } from "../../../common/controls/use-escape-closes.ts";
+import { useLatest } from "../../../common/controls/use-latest.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { sameTimeline, timelineKeyOf } from "../../../shared/timeline-key.ts";
@@ -60,6 +61,12 @@ export function ShownRoom(props: ShownRoomProps) {
   }, [reading, panelFills]);
   const isOurs = (element: Element): boolean => !panelFills && !isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
+  const side = useRef<HTMLDivElement>(null);
+  /** Whoever closes a thread over a list that fills the room goes on in that list. */
+  const goOn = useLatest(() => {
+    if (panelFills) side.current?.querySelector<HTMLElement>(":scope > :not([hidden]) button")?.focus();
+    else toComposer();
+  });
   // At a start the column has no panel that the reader took, and the standing one is back.
   const isAsAtStart = !taken && panelShown === toggleShownOn(room, COLUMN_AT_START, roomId, width);
   const kept = isAsAtStart ? `${roomId} ${panelShown}` : undefined;
@@ -130,11 +137,16 @@ export function ShownRoom(props: ShownRoomProps) {
           timeline={reading.timeline}
         />
       </div>
-      <div className={classNames(styles.side, liesOver && styles.over)}>
+      <div ref={side} className={classNames(styles.side, liesOver && styles.over)}>
         <KeptView name="Side" subject={kept} until="li, [data-late=false]" className={styles.keptSide} />
         <RoomSide {...props} width={width} fills={panelFills} />
       </div>
-      <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} takesFrom={OTHER_OR_POINTED} />
+      <CaughtFocus
+        key={roomId}
+        catches={(element) => isOurs(element) || isList(taken)}
+        onLost={goOn}
+        takesFrom={OTHER_OR_POINTED}
+      />
     </div>
   );
 }
