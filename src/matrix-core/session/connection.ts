@@ -5,7 +5,7 @@ import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";
 import { HomeserverError } from "./homeserver-error.ts";
 import { withReadableKeys } from "./key-lists.ts";
-import { firstKeysFirst, OneTimeKeys } from "./key-uploads.ts";
+import { OneTimeKeys } from "./key-uploads.ts";
 import { Network } from "./network.ts";
 import { openRenewal, type Tokens } from "./renewal.ts";
 import { homeserverError, isRequestFailure } from "./request-failure.ts";
@@ -83,7 +83,7 @@ export function connect(options: ConnectionOptions): Connection {
   const either = AbortSignal.any([all.signal, calls.signal]);
   const endOf = (path: string): AbortSignal => (path.includes("/room_keys/") ? all.signal : either);
   const limited = withinLimits(withReadableKeys(oneTimeKeys.over(overNetwork)), network, endOf);
-  const fetchOn = firstKeysFirst(watchTransfers(verifyingInOrder(limited), network));
+  const fetchOn = oneTimeKeys.firstOnesFirst(watchTransfers(verifyingInOrder(limited), network));
 
   const signInPlace = async (name: "token_endpoint" | "revocation_endpoint"): Promise<string> => {
     try {

@@ -1,19 +1,27 @@
 import { expect, test } from "vitest";
-import { firstKeysFirst, OneTimeKeys } from "./key-uploads.ts";
+import { OneTimeKeys } from "./key-uploads.ts";
 
 const KEYS = { one_time_keys: { "signed_curve25519:A": {}, "signed_curve25519:B": {} } };
 const DEVICE = { device_keys: { device_id: "A" } };
 
-/** Uploads keys as a device does; a homeserver answers with each status in turn, 0 where the answer is lost. */
+/**
+ * Uploads keys as a device does; a homeserver answers with each status in turn: 0 where the answer is lost, and -1 where the
+ * upload is.
+ */
 async function upload(bodies: readonly object[], ...statuses: readonly number[]): Promise<readonly object[]> {
   const taken: object[] = [];
   const left = [...statuses];
-  const send = firstKeysFirst(
-    new OneTimeKeys().over(async (_, init) => {
-      taken.push(JSON.parse(String(init?.body)));
+  let held = 0;
+  const oneTimeKeys = new OneTimeKeys();
+  const send = oneTimeKeys.firstOnesFirst(
+    oneTimeKeys.over(async (_, init) => {
+      const body = JSON.parse(String(init?.body));
       const status = left.shift() ?? 200;
+      if (status === -1) throw new TypeError("fetch failed");
+      taken.push(body);
+      if (status < 300) held += Object.keys(body.one_time_keys ?? {}).length;
       if (status === 0) throw new TypeError("fetch failed");
-      return Response.json({}, { status });
+      return Response.json({ one_time_key_counts: { signed_curve25519: held } }, { status });
     }),
   );
   for (const body of bodies) {
@@ -38,4 +46,13 @@ test("a new device is told of with its keys where the homeserver doesn't take th
   const first = { ...DEVICE, ...KEYS };
   expect(await upload([first])).toEqual([KEYS, DEVICE]);
   expect(await upload([first], 400)).toEqual([KEYS, first]);
+});
+
+test.each([
+  ["never arrived", [-1], [{ one_time_keys: {} }, KEYS, DEVICE]],
+  ["arrived, and its answer never did", [0], [KEYS, { one_time_keys: {} }, DEVICE]],
+  ["met a homeserver that failed", [502], [KEYS, { one_time_keys: {} }, KEYS, DEVICE]],
+])("nobody hears of a new device without keys where the first upload of them %s", async (_, statuses, taken) => {
+  const first = { ...DEVICE, ...KEYS };
+  expect(await upload([first, first], ...statuses)).toEqual(taken);
 });

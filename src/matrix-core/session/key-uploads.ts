@@ -1,25 +1,19 @@
-import { record, text } from "../matrix-event.ts";
+import { count, record, text } from "../matrix-event.ts";
 import { pathOf } from "./request-nature.ts";
 
 const isKeyUpload = (resource: Parameters<typeof fetch>[0]): boolean => pathOf(resource).endsWith("/keys/upload");
 
-/**
- * Requests by `send`, of which a new device's first upload of keys goes out in two: those to write to it with, and then what
- * tells others of it. Homeservers take in the second one first where they come together. Whoever asks in between has nothing
- * to write with, and asks no more for long.
- */
-export const firstKeysFirst =
-  (send: typeof fetch): typeof fetch =>
-  async (resource, init) => {
-    const { device_keys, ...keys } = isKeyUpload(resource) ? JSON.parse(text(init?.body) ?? "{}") : {};
-    if (!device_keys || !keys.one_time_keys) return send(resource, init);
-    const answer = await send(resource, { ...init, body: JSON.stringify(keys) });
-    await answer.body?.cancel();
-    return send(resource, answer.ok ? { ...init, body: JSON.stringify({ device_keys }) } : init);
-  };
+/** So often a new device's first one-time keys go up, where none of them arrive. */
+const MOST_TRIES = 5;
 
 const oneTimeKeysIn = (upload: string): readonly string[] =>
   Object.keys(record(JSON.parse(upload).one_time_keys) ?? {});
+
+/** Whether the homeserver answers an upload that it has no one-time key of the device. */
+async function hasNone(answer: Response): Promise<boolean> {
+  const counts = record(record(await answer.json().catch(() => undefined))?.one_time_key_counts);
+  return counts !== undefined && (count(counts.signed_curve25519) ?? 0) === 0;
+}
 
 /**
  * Has each one-time key of a device go up once. Where the answer to an upload is lost, the homeserver may have its keys, and may
@@ -42,9 +36,38 @@ export class OneTimeKeys {
       const upload = this.#unsent(String(init?.body));
       const answer = await send(resource, { ...init, body: upload });
       const tookNothing = answer.status >= 400 && answer.status < 500;
-      if (tookNothing) for (const key of oneTimeKeysIn(upload)) this.#sent.delete(key);
+      if (tookNothing) this.#forget(upload);
       return answer;
     };
+  }
+
+  /**
+   * Requests by `send`, which are over these keys, of which a new device's first upload goes out in two: the keys to write to it
+   * with, and once the homeserver has them what tells others of it. Whoever asks in between has nothing to write with, and asks
+   * no more for long. Of a device that nobody knows no key was given away: those that never arrived go up again.
+   */
+  firstOnesFirst(send: typeof fetch): typeof fetch {
+    return async (resource, init) => {
+      const { device_keys, ...keys } = isKeyUpload(resource) ? JSON.parse(text(init?.body) ?? "{}") : {};
+      if (!device_keys || !keys.one_time_keys) return send(resource, init);
+      const upload = { ...init, body: JSON.stringify(keys) };
+      for (let tries = 1; ; tries += 1) {
+        const answer = await send(resource, upload);
+        // The library sends all of it again.
+        if (answer.status >= 500 || answer.status === 429) return answer;
+        if (!answer.ok) {
+          await answer.body?.cancel();
+          return send(resource, init);
+        }
+        if (!(await hasNone(answer)) || tries === MOST_TRIES) break;
+        this.#forget(upload.body);
+      }
+      return send(resource, { ...init, body: JSON.stringify({ device_keys }) });
+    };
+  }
+
+  #forget(upload: string): void {
+    for (const key of oneTimeKeysIn(upload)) this.#sent.delete(key);
   }
 
   #unsent(upload: string): string {
