@@ -19,4 +19,15 @@ export class Listeners<Told extends readonly unknown[]> {
   tell(...told: Told): void {
     for (const { listener } of [...this.#listeners]) listener(...told);
   }
+
+  /** Tells them so that none goes without because of another one's failure, of which `onFailure` hears. */
+  tellEach(onFailure: (error: unknown) => void, ...told: Told): void {
+    for (const { listener } of [...this.#listeners]) {
+      try {
+        listener(...told);
+      } catch (error) {
+        onFailure(error);
+      }
+    }
+  }
 }

@@ -13,34 +13,22 @@ export interface Rearranged {
 
 /** The entries of all rooms on the lists, with what they owe to one another. */
 export class ArrangedRooms {
-  readonly #entries = new Map<string, RoomEntry>();
+  readonly entries = new Map<string, RoomEntry>();
+  map: SpaceMap = { spaces: [], places: new Map() };
+  /** Known spaces that the reader is not in. */
+  otherSpaces: readonly SpaceNode[];
   /** Rooms that went on in another one, and closed conversations, that the reader opened in this run all the same. */
   readonly #revisited = new Set<string>();
   readonly #namesakes = new Namesakes();
-  #otherSpaces: readonly SpaceNode[];
-  #map: SpaceMap = { spaces: [], places: new Map() };
 
-  /** `otherSpaces` are known spaces that the reader is not in. */
   constructor(otherSpaces: readonly SpaceNode[]) {
-    this.#otherSpaces = otherSpaces;
-  }
-
-  get entries(): ReadonlyMap<string, RoomEntry> {
-    return this.#entries;
+    this.otherSpaces = otherSpaces;
   }
 
   /** A room's entry as it was taken in, by its own name alone. */
   asMade(roomId: string): RoomEntry | undefined {
-    const entry = this.#entries.get(roomId);
+    const entry = this.entries.get(roomId);
     return entry && this.#namesakes.asMade(entry);
-  }
-
-  get map(): SpaceMap {
-    return this.#map;
-  }
-
-  get otherSpaces(): readonly SpaceNode[] {
-    return this.#otherSpaces;
   }
 
   take(entries: NewEntries): Rearranged {
@@ -50,9 +38,9 @@ export class ArrangedRooms {
   /** Takes in what is told of spaces that the reader is not in; gives nothing where all of it was known. */
   learnSpaces(spaces: readonly SpaceNode[]): Rearranged | undefined {
     const ids = new Set(spaces.map((space) => space.spaceId));
-    const next = [...this.#otherSpaces.filter((space) => !ids.has(space.spaceId)), ...spaces];
-    if (JSON.stringify(next) === JSON.stringify(this.#otherSpaces)) return undefined;
-    this.#otherSpaces = next;
+    const next = [...this.otherSpaces.filter((space) => !ids.has(space.spaceId)), ...spaces];
+    if (JSON.stringify(next) === JSON.stringify(this.otherSpaces)) return undefined;
+    this.otherSpaces = next;
     return this.#arrange(new Map(), true);
   }
 
@@ -71,7 +59,7 @@ export class ArrangedRooms {
 
   /** Takes the rooms off the lists again that went on in this one. */
   goOnIn(roomId: string): Rearranged | undefined {
-    const earlier = [...this.#revisited].filter((id) => this.#entries.get(id)?.successor === roomId);
+    const earlier = [...this.#revisited].filter((id) => this.entries.get(id)?.successor === roomId);
     if (earlier.length === 0) return undefined;
     for (const id of earlier) this.#revisited.delete(id);
     return this.#arrange(new Map(earlier.map((id) => [id, this.asMade(id)])), true);
@@ -80,35 +68,35 @@ export class ArrangedRooms {
   #arrange(entries: NewEntries, arrangesAnew: boolean): Rearranged {
     const before = new Map<string, RoomEntry | undefined>();
     const set = (roomId: string, entry: RoomEntry | undefined): void => {
-      if (!before.has(roomId)) before.set(roomId, this.#entries.get(roomId));
-      if (entry) this.#entries.set(roomId, entry);
-      else this.#entries.delete(roomId);
+      if (!before.has(roomId)) before.set(roomId, this.entries.get(roomId));
+      if (entry) this.entries.set(roomId, entry);
+      else this.entries.delete(roomId);
     };
     let spacesChanged = arrangesAnew;
     let successorsChanged = false;
     for (const [roomId, entry] of entries) {
-      const old = this.#entries.get(roomId);
+      const old = this.entries.get(roomId);
       spacesChanged ||= isArrangedOtherwise(old, entry);
       successorsChanged ||= old?.successor !== entry?.successor || old?.membership !== entry?.membership;
       const isClosed = entry?.isClosed === true && !this.#revisited.has(roomId);
       const isReplaced = old?.isReplaced ?? false;
-      set(roomId, entry && { ...entry, isClosed, isInSpace: this.#map.places.has(roomId), isReplaced });
+      set(roomId, entry && { ...entry, isClosed, isInSpace: this.map.places.has(roomId), isReplaced });
     }
     if (spacesChanged || successorsChanged) {
-      this.#map = mapSpaces(
-        withUpgradedRooms(this.#entries, newestSpaces(this.#entries)),
-        withUpgradedRooms(this.#entries, this.#otherSpaces),
+      this.map = mapSpaces(
+        withUpgradedRooms(this.entries, newestSpaces(this.entries)),
+        withUpgradedRooms(this.entries, this.otherSpaces),
       );
-      for (const [roomId, entry] of this.#entries) {
-        const isInSpace = this.#map.places.has(roomId);
-        const isReplaced = !this.#revisited.has(roomId) && goesOnElsewhere(this.#entries, roomId);
+      for (const [roomId, entry] of this.entries) {
+        const isInSpace = this.map.places.has(roomId);
+        const isReplaced = !this.#revisited.has(roomId) && goesOnElsewhere(this.entries, roomId);
         if (entry.isInSpace !== isInSpace || entry.isReplaced !== isReplaced) {
           set(roomId, { ...entry, isInSpace, isReplaced });
         }
       }
     }
-    for (const [roomId, entry] of this.#namesakes.renamed(this.#entries, before)) set(roomId, entry);
-    const changes = [...before].map(([roomId, old]) => ({ before: old, after: this.#entries.get(roomId) }));
+    for (const [roomId, entry] of this.#namesakes.renamed(this.entries, before)) set(roomId, entry);
+    const changes = [...before].map(([roomId, old]) => ({ before: old, after: this.entries.get(roomId) }));
     return { changes, spacesChanged };
   }
 }

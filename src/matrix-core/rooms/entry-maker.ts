@@ -1,5 +1,5 @@
 import type { RoomAttention } from "../attention/room-attention.ts";
-import { IGNORED, ignoredPeople } from "../events/ignored.ts";
+import { IGNORED } from "../events/ignored.ts";
 import { CLOSED_CONVERSATION, SPACE_ORDER } from "../events/own-data.ts";
 import { record, texts } from "../matrix-event.ts";
 import type { Changes, RoomChange } from "../session/changes.ts";
@@ -30,40 +30,20 @@ interface Step {
 
 /**
  * Makes the rooms' entries and stores each with what it was made from, so that a restart has them all before the network
- * answers.
+ * answers. `known` gives the entry that a room had until now.
  */
-interface EntryMaker {
-  /** Gives every room's entry, and makes those that are missing. */
-  load(): NewEntries;
-  /** Makes the entries anew that a step changes, in its transaction. */
-  derive(changes: Changes): void;
-  /** Gives them once the step is committed. */
-  committed(): NewEntries;
-  /** Whom the reader has the room with as a direct conversation. */
-  directWith(roomId: string): readonly string[];
-}
-
-/** `known` gives the entry that a room had until now. */
 export function openEntryMaker(
   { database, rooms, userId }: SessionContext,
   attention: RoomAttention,
   names: KnownNames,
   known: (roomId: string) => RoomEntry | undefined,
-): EntryMaker {
+) {
   const begin = (direct: DirectRooms): Step => ({ direct, entries: new Map() });
   /** As of the last committed step. */
   let direct = directRooms(rooms.accountData(0, "m.direct"));
   let running = begin(direct);
-  const surroundings: Surroundings = {
-    userId,
-    database,
-    rooms,
-    directWith: (roomId) => running.direct.get(roomId) ?? [],
-    isMuted: (roomId) => attention.modeOf(roomId) === "Muted",
-    isIgnored: (person) => ignoredPeople(rooms).has(person),
-    distinctName: (name, person) => names.distinct(name, person),
-    unreadOf: attention.unreadOf,
-  };
+  const directWith = (roomId: string): readonly string[] => running.direct.get(roomId) ?? [];
+  const surroundings: Surroundings = { userId, database, rooms, attention, names, directWith };
 
   const write = (room: StoredRoom, made: RoomEntry | undefined): void => {
     const earlier = known(room.roomId);
@@ -97,8 +77,17 @@ export function openEntryMaker(
     else if (isAboutReading(change, userId)) write(room, refreshed(entry, room, surroundings));
   };
 
+  /** Gives the entries that a step has changed, once that is committed. */
+  const committed = (): NewEntries => {
+    const { entries } = running;
+    direct = running.direct;
+    running = begin(direct);
+    return entries;
+  };
+
   return {
-    load() {
+    /** Gives every room's entry, and makes those that are missing. */
+    load(): NewEntries {
       const isOutdated = rooms.kept<string>(MADE_BY) !== RULES;
       const missing: string[] = [];
       for (const { room_id: roomId, summary } of database.each<{ room_id: string; summary: string | null }>(
@@ -113,9 +102,10 @@ export function openEntryMaker(
           rooms.keep(MADE_BY, RULES);
         });
       }
-      return this.committed();
+      return committed();
     },
-    derive(changes) {
+    /** Makes the entries anew that a step changes, in its transaction. */
+    derive(changes: Changes): void {
       names.take(changes);
       const isTold = changes.accountData.includes("m.direct");
       running = begin(isTold ? directRooms(rooms.accountData(0, "m.direct")) : direct);
@@ -128,13 +118,9 @@ export function openEntryMaker(
       for (const change of changes.rooms.values()) if (!again.has(change.roomId)) update(change);
       for (const roomId of again) rebuild(roomId);
     },
-    committed() {
-      const { entries } = running;
-      direct = running.direct;
-      running = begin(direct);
-      return entries;
-    },
-    directWith: (roomId) => direct.get(roomId) ?? [],
+    committed,
+    /** Whom the reader has the room with as a direct conversation. */
+    directWith: (roomId: string): readonly string[] => direct.get(roomId) ?? [],
   };
 }
 
@@ -154,9 +140,8 @@ function directRooms(content: unknown): DirectRooms {
   const direct = new Map<string, string[]>();
   for (const [userId, roomIds] of Object.entries(record(content) ?? {})) {
     for (const roomId of texts(roomIds)) {
-      const people = direct.get(roomId);
-      if (!people) direct.set(roomId, [userId]);
-      else if (!people.includes(userId)) people.push(userId);
+      const people = direct.get(roomId) ?? [];
+      if (!people.includes(userId)) direct.set(roomId, [...people, userId]);
     }
   }
   return direct;

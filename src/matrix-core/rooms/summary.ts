@@ -1,29 +1,25 @@
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
-import type { Unread } from "../attention/unread.ts";
+import type { RoomAttention } from "../attention/room-attention.ts";
 import { faceOf, memberFace, nameAmongOthers, personFace, personOf } from "../events/face.ts";
+import { ignoredPeople } from "../events/ignored.ts";
 import { CLOSED_CONVERSATION, GROUP, SPACE_ORDER } from "../events/own-data.ts";
 import { powersOf, rightsOf } from "../events/power-levels.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
-import type { Database } from "../storage/database.ts";
-import type { Member, RoomStore, StoredRoom } from "../storage/room-store.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { Member, StoredRoom } from "../storage/room-store.ts";
 import { givenName } from "../text/given-name.ts";
 import { compareTexts } from "../text/name-order.ts";
+import type { KnownNames } from "./known-names.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";
 
 /** What a room's entry needs beside the room's own state. */
-export interface Surroundings {
-  readonly userId: string;
-  readonly database: Database;
-  readonly rooms: RoomStore;
+export interface Surroundings extends Pick<SessionContext, "userId" | "database" | "rooms"> {
+  readonly attention: RoomAttention;
+  readonly names: KnownNames;
   /** The people with whom the reader marked the room as a direct conversation. */
   readonly directWith: (roomId: string) => readonly string[];
-  readonly isMuted: (roomId: string) => boolean;
-  readonly isIgnored: (userId: string) => boolean;
-  /** A person's name, so that they can't pass for somebody else whom the reader knows. */
-  readonly distinctName: (name: string, userId: string) => string;
-  readonly unreadOf: (room: StoredRoom) => Unread;
 }
 
 const EMPTY_ROOM = "Empty Room";
@@ -41,19 +37,17 @@ const BRIDGE_TYPES = ["m.bridge", "uk.half-shot.bridge"];
 export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry | undefined {
   const { membership, roomId } = room;
   if (membership !== "join" && membership !== "invite") return undefined;
-  const { userId, rooms, database } = surroundings;
+  const { userId, rooms, database, attention } = surroundings;
   const own = rooms.member(room.number, userId);
-  if (membership === "invite" && own && surroundings.isIgnored(own.event.sender)) return undefined;
-  const state = new Map<string, MatrixEvent[]>();
-  for (const row of database.all<{ event: string }>(
+  if (membership === "invite" && own && ignoredPeople(rooms).has(own.event.sender)) return undefined;
+  const rows = database.all<{ event: string }>(
     "SELECT event FROM state WHERE room = ? AND type <> 'm.room.member'",
     room.number,
-  )) {
-    const event = JSON.parse(row.event) as MatrixEvent;
-    const ofType = state.get(event.type);
-    if (ofType) ofType.push(event);
-    else state.set(event.type, [event]);
-  }
+  );
+  const state = Map.groupBy(
+    rows.map(({ event }): MatrixEvent => JSON.parse(event)),
+    ({ type }) => type,
+  );
   const content = (type: string): Content => state.get(type)?.find((event) => event.state_key === "")?.content ?? {};
 
   const isSpace = text(content("m.room.create").type) === "m.space";
@@ -79,8 +73,9 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
       (membership === "invite" && isGroup ? " and others" : "");
   const face = isDirect && !isGroup && partner ? personFace(partner.userId, displayName, partner.avatarUrl) : undefined;
   const tags = record(rooms.accountData(room.number, "m.tag")?.tags) ?? {};
-  const unread = surroundings.unreadOf(room);
+  const unread = attention.unreadOf(room);
   const listings = isSpace ? (state.get("m.space.child") ?? []) : undefined;
+  const orderBy = (type: string): string | undefined => text(rooms.accountData(room.number, type)?.order);
 
   const summary = present({
     roomId,
@@ -94,7 +89,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
       text(content("m.room.join_rules").join_rule) ?? "",
     ),
     isSpace,
-    isMuted: surroundings.isMuted(roomId),
+    isMuted: attention.modeOf(roomId) === "Muted",
     isPinned: tags["m.favourite"] !== undefined,
     isUnread: unread.isUnread,
     unreadMessages: unread.messages,
@@ -122,7 +117,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
     predecessor: text(record(content("m.room.create").predecessor)?.room_id),
     children: listings && spaceChildrenOf(listings),
     formerChildren: listings?.filter((event) => !isListing(event)).flatMap((event) => event.state_key ?? []),
-    order: isSpace ? orderOf(room.number, rooms) : undefined,
+    order: isSpace ? SPACE_ORDER.map(orderBy).find((order) => order !== undefined) : undefined,
     isInSpace: false,
     isReplaced: false,
   });
@@ -130,7 +125,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
 
 /** A room's entry after events that touched neither its state nor its account data. */
 export function refreshed(entry: RoomEntry, room: StoredRoom, surroundings: Surroundings): RoomEntry {
-  const { isUnread, messages, mentions } = surroundings.unreadOf(room);
+  const { isUnread, messages, mentions } = surroundings.attention.unreadOf(room);
   const { summary } = entry;
   const isSame =
     summary.isUnread === isUnread && summary.unreadMessages === messages && summary.unreadMentions === mentions;
@@ -190,14 +185,10 @@ function peopleOf(
  * An invitation is from whoever sent it, and from nobody else: the other people that it names are the word of the sender's
  * server, and may never have heard of it.
  */
-function peopleOfInvitation(
-  { number }: StoredRoom,
-  own: Member | undefined,
-  { rooms, distinctName }: Surroundings,
-): People {
+function peopleOfInvitation({ number }: StoredRoom, own: Member | undefined, { rooms, names }: Surroundings): People {
   const isDirect = own?.event.content.is_direct === true;
   const face = own && personOf(number, own.event.sender, rooms);
-  const inviter = face && { ...face, displayName: distinctName(nameAmongOthers(face), face.userId) };
+  const inviter = face && { ...face, displayName: names.distinct(nameAmongOthers(face), face.userId) };
   const isGroup = isDirect && own?.event.content[GROUP] === true;
   return { isDirect, isGroup, others: inviter ? [inviter] : [], readers: 2, partner: inviter };
 }
@@ -215,37 +206,16 @@ interface ChildEvent {
 /** Whether a space still lists the room: without a server to join it through it was taken off. */
 const isListing = ({ content }: ChildEvent): boolean => texts(content.via).length > 0;
 
+/** Comes after every text that counts as an order. */
+const UNORDERED = "\x7f";
+
 /** What a space lists, in the order that the Matrix standard gives it. */
 export function spaceChildrenOf(events: readonly ChildEvent[]): SpaceChild[] {
-  const rank = ({ content, origin_server_ts, state_key }: ChildEvent) => {
-    const order = text(content.order);
-    return {
-      order: order !== undefined && /^[\x20-\x7e]{1,50}$/.test(order) ? order : undefined,
-      origin_server_ts,
-      state_key,
-    };
-  };
+  const orderOf = ({ content: { order } }: ChildEvent): string =>
+    typeof order === "string" && /^[\x20-\x7e]{1,50}$/.test(order) ? order : UNORDERED;
   return events
     .filter(isListing)
-    .map((event) => ({ event, ...rank(event) }))
-    .sort(
-      (a, b) =>
-        Number(a.order === undefined) - Number(b.order === undefined) ||
-        compareTexts(a.order ?? "", b.order ?? "") ||
-        (a.origin_server_ts ?? 0) - (b.origin_server_ts ?? 0) ||
-        compareTexts(a.state_key ?? "", b.state_key ?? ""),
-    )
-    .map(({ event }) => ({
-      roomId: event.state_key ?? "",
-      via: texts(event.content.via),
-      isSuggested: event.content.suggested === true,
-    }));
-}
-
-function orderOf(room: number, rooms: RoomStore): string | undefined {
-  for (const type of SPACE_ORDER) {
-    const order = text(rooms.accountData(room, type)?.order);
-    if (order !== undefined) return order;
-  }
-  return undefined;
+    .map(({ content, origin_server_ts: time = 0, state_key: roomId = "" }) => ({ content, time, roomId }))
+    .sort((a, b) => compareTexts(orderOf(a), orderOf(b)) || a.time - b.time || compareTexts(a.roomId, b.roomId))
+    .map(({ content, roomId }) => ({ roomId, via: texts(content.via), isSuggested: content.suggested === true }));
 }

@@ -61,15 +61,14 @@ export interface Changes {
  */
 export class ChangeFeed {
   readonly #derivers = new Listeners<[Changes]>();
-  readonly #followers = new Set<(changes: Changes) => void>();
+  readonly #followers = new Listeners<[Changes]>();
 
   derive(listener: (changes: Changes) => void): () => void {
     return this.#derivers.add(listener);
   }
 
   follow(listener: (changes: Changes) => void): () => void {
-    this.#followers.add(listener);
-    return () => void this.#followers.delete(listener);
+    return this.#followers.add(listener);
   }
 
   /** Writes rows and tells what that changed. `write` runs in the step's transaction. */
@@ -89,13 +88,7 @@ export class ChangeFeed {
 
   /** Call it once the rows are committed. */
   publish(changes: Changes): void {
-    for (const listener of [...this.#followers]) {
-      try {
-        listener(changes);
-      } catch (error) {
-        log.error("a follower of the changes failed", { error });
-      }
-    }
+    this.#followers.tellEach((error) => log.error("a follower of the changes failed", { error }), changes);
   }
 }
 

@@ -144,6 +144,11 @@ export class RoomStore {
     return (key === "" ? this.#withExpected(room, type, told) : told) ?? {};
   }
 
+  /** The same for the id of a room, which may be unknown here. */
+  contentIn(roomId: string, type: string, key?: string): Content {
+    return this.stateContent(this.numberOf(roomId) ?? 0, type, key);
+  }
+
   /** Every current state event of a type. */
   states(room: number, type: string): MatrixEvent[] {
     return this.#database
