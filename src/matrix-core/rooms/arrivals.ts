@@ -17,51 +17,20 @@ interface Join {
   readonly via: readonly string[];
 }
 
-export interface Arrivals {
-  /** Joins a room and gives its id. Where no answer comes, its arrival by the sync is one. */
-  join(idOrAlias: string, via: readonly string[]): Promise<string>;
-  /** Ends a join that waits for the homeserver; completes once it is not on its way. */
-  giveUp(roomId: string): Promise<void>;
-  /** Hears of each room that the reader joins so. */
-  follow(listener: (roomId: string) => void): void;
-  /** Joins a room for the reader, who has not asked for that one. Nothing goes out after `end`. */
-  joinByItself(roomId: string, via: readonly string[], end: AbortSignal): Promise<void>;
-  /** Whether the homeserver may let the reader into a room so, or has, and no list knows of it yet. */
-  isOnTheWay(roomId: string): boolean;
-  /** Whether it has let them in, once that is known. */
-  isComing(roomId: string): Promise<boolean>;
-  /**
-   * For a request that has failed: fails too, unless it was done all the same, as the sync tells where no answer came.
-   */
-  unlessDone(error: unknown, tookMs: number, isDone: () => boolean): Promise<void>;
-  /** Completes once the lists have it so. What never comes is not waited for for ever. */
-  until(isThere: () => boolean, limitMs?: number): Promise<void>;
-  /** Completes once the lists know the room as joined. */
-  arrived(roomId: string): Promise<void>;
-  /**
-   * Completes once the reader is in a room that they come to: of a space, also a channel is there that it asks its
-   * members to join.
-   */
-  welcomed(roomId: string): Promise<void>;
-  /** Completes once a room has come that is on its way; others are known as well as they will be. */
-  settled(roomId: string): Promise<void>;
-}
+export type Arrivals = ReturnType<typeof watchArrivals>;
 
 /** Holds back the answers of operations that end in a room until the lists know it. */
-export function watchArrivals(context: SessionContext, book: RoomBook): Arrivals {
+export function watchArrivals(context: SessionContext, book: RoomBook) {
   const { homeserver, network, rooms, userId } = context;
   const expected = new Map<string, Promise<void>>();
   const joined = new Listeners<[string]>();
+  /** Completes once the lists have it so. What never comes is not waited for for ever. */
   const until = (isThere: () => boolean, limitMs = ARRIVAL_LIMIT_MS): Promise<void> => book.waitFor(isThere, limitMs);
-  const isJoined = (roomId: string): boolean => book.entries.get(roomId)?.membership === "join";
+  const isJoined = (roomId: string): boolean => book.joined(roomId) !== undefined;
+  /** Completes once the lists know the room as joined. */
   const arrived = (roomId: string): Promise<void> => {
-    let arrival = expected.get(roomId);
-    if (!arrival) {
-      arrival = until(() => isJoined(roomId)).finally(() => {
-        expected.delete(roomId);
-      });
-      expected.set(roomId, arrival);
-    }
+    const arrival = expected.get(roomId) ?? until(() => isJoined(roomId)).finally(() => expected.delete(roomId));
+    expected.set(roomId, arrival);
     return arrival;
   };
   const hasChannel = (spaceId: string): boolean => {
@@ -69,7 +38,10 @@ export function watchArrivals(context: SessionContext, book: RoomBook): Arrivals
     return !space?.children.some((child) => child.isSuggested) || roomsOfSpace(book, space).length > 0;
   };
   const mayBeDone = (error: unknown): boolean => isUnanswered(error) && !network.isOut;
-  const unlessDone: Arrivals["unlessDone"] = async (error, tookMs, isDone) => {
+  /**
+   * For a request that has failed: fails too, unless it was done all the same, as the sync tells where no answer came.
+   */
+  const unlessDone = async (error: unknown, tookMs: number, isDone: () => boolean): Promise<void> => {
     if (mayBeDone(error)) await until(isDone, Math.max(UNANSWERED_LIMIT_MS, 2 * tookMs));
     if (!isDone()) throw error;
   };
@@ -94,14 +66,18 @@ export function watchArrivals(context: SessionContext, book: RoomBook): Arrivals
   /** By their rooms, whether the homeserver has let the reader in. */
   const coming = new Map<string, Promise<boolean>>();
   return {
-    async join(idOrAlias, via) {
+    /** Joins a room and gives its id. Where no answer comes, its arrival by the sync is one. */
+    async join(idOrAlias: string, via: readonly string[]): Promise<string> {
       const roomId = await joins.run({ idOrAlias, via });
       joined.tell(roomId);
       return roomId;
     },
-    giveUp: (roomId) => joins.drop(({ idOrAlias }) => idOrAlias === roomId),
-    follow: (listener) => void joined.add(listener),
-    async joinByItself(roomId, via, end) {
+    /** Ends a join that waits for the homeserver; completes once it is not on its way. */
+    giveUp: (roomId: string): Promise<void> => joins.drop(({ idOrAlias }) => idOrAlias === roomId),
+    /** Hears of each room that the reader joins so. */
+    follow: (listener: (roomId: string) => void): void => void joined.add(listener),
+    /** Joins a room for the reader, who has not asked for that one. Nothing goes out after `end`. */
+    async joinByItself(roomId: string, via: readonly string[], end: AbortSignal): Promise<void> {
       const joining = writing(context, true, end).homeserver.joinRoom(roomId, via);
       const answer = joining.then(() => true, mayBeDone);
       coming.set(roomId, answer);
@@ -111,16 +87,23 @@ export function watchArrivals(context: SessionContext, book: RoomBook): Arrivals
         .finally(() => coming.delete(roomId));
       await joining;
     },
-    isOnTheWay: (roomId) => coming.has(roomId),
-    isComing: async (roomId) => (await coming.get(roomId)) ?? false,
+    /** Whether the homeserver may let the reader into a room so, or has, and no list knows of it yet. */
+    isOnTheWay: (roomId: string): boolean => coming.has(roomId),
+    /** Whether it has let them in, once that is known. */
+    isComing: async (roomId: string): Promise<boolean> => (await coming.get(roomId)) ?? false,
     unlessDone,
     until,
     arrived,
-    async welcomed(roomId) {
+    /**
+     * Completes once the reader is in a room that they come to: of a space, also a channel is there that it asks its
+     * members to join.
+     */
+    async welcomed(roomId: string): Promise<void> {
       await arrived(roomId);
       await until(() => hasChannel(roomId), FIRST_CHANNEL_LIMIT_MS);
     },
-    settled: (roomId) => expected.get(roomId) ?? Promise.resolve(),
+    /** Completes once a room has come that is on its way; others are known as well as they will be. */
+    settled: (roomId: string): Promise<void> => expected.get(roomId) ?? Promise.resolve(),
   };
 }
 

@@ -4,9 +4,11 @@ import type { Follower } from "../interface.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { askAgain } from "../session/wait-after.ts";
+import type { RoomStore } from "../storage/room-store.ts";
 import type { Arrivals } from "./arrivals.ts";
+import { isOut } from "./invitations.ts";
 import type { RoomBook } from "./room-book.ts";
-import { isJoinedSpace, type RoomEntry } from "./room-entry.ts";
+import { isJoinedSpace } from "./room-entry.ts";
 import type { SpaceDirectory } from "./space-tree.ts";
 
 const log = new Logger("matrix-core/rooms/channel-joins");
@@ -16,6 +18,7 @@ const TRIES = 3;
 const KEPT = "rooms/joined-for-spaces";
 /** Channels that the reader left only as they left their space. Whoever comes back to it finds them again. */
 export const LEFT_WITH_SPACES = "rooms/left-with-spaces";
+export const leftWithSpaces = (rooms: RoomStore): ReadonlySet<string> => new Set(rooms.kept(LEFT_WITH_SPACES));
 
 /**
  * Joins a space's own channels, in its categories too: those that open to its members, where it asks them to join. That is
@@ -27,7 +30,7 @@ export function keepChannelsJoined(
   context: SessionContext,
   book: RoomBook,
   directory: SpaceDirectory,
-  arrivals: Pick<Arrivals, "joinByItself">,
+  arrivals: Arrivals,
 ): Follower {
   const { homeserver, rooms, userId, closing } = context;
   const known = new Set(rooms.kept<readonly string[]>(KEPT));
@@ -35,23 +38,25 @@ export function keepChannelsJoined(
   const end = new AbortController();
   let joining: { readonly roomId: string; readonly end: AbortController } | undefined;
 
-  const leftWithSpaces = (): ReadonlySet<string> => new Set(rooms.kept<readonly string[]>(LEFT_WITH_SPACES));
+  /** The rooms in which those go on that the reader is in. */
+  const successors = (): ReadonlySet<string | undefined> =>
+    new Set([...book.entries.keys()].map((roomId) => book.joined(roomId)?.successor));
   const suggested = (): { readonly spaceId: string; readonly roomId: string; readonly via: readonly string[] }[] => {
-    const comingBack = leftWithSpaces();
-    const { joined, successors } = membershipsOf(book);
-    return joined.filter(isJoinedSpace).flatMap(({ summary, children = [] }) =>
+    const comingBack = leftWithSpaces(rooms);
+    const next = successors();
+    return [...book.entries.values()].filter(isJoinedSpace).flatMap(({ summary, children = [] }) =>
       children
-        .filter(({ roomId, isSuggested }) => isSuggested || successors.has(roomId))
+        .filter(({ roomId, isSuggested }) => isSuggested || next.has(roomId))
         .filter(({ roomId }) => !known.has(roomId) || comingBack.has(roomId))
         .map(({ roomId, via }) => ({ spaceId: summary.roomId, roomId, via })),
     );
   };
   const isSuggested = (roomId: string): boolean => suggested().some((channel) => channel.roomId === roomId);
-  const isIn = (roomId: string): boolean => book.entries.get(roomId)?.membership === "join";
+  const isIn = (roomId: string): boolean => book.joined(roomId) !== undefined;
   const remember = (roomIds: readonly string[]): void => {
     for (const roomId of roomIds) known.add(roomId);
     rooms.keep(KEPT, [...known]);
-    rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces().difference(new Set(roomIds))]);
+    rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces(rooms).difference(new Set(roomIds))]);
   };
 
   /**
@@ -59,7 +64,7 @@ export function keepChannelsJoined(
    * put: it may be that of others, to which somebody leads all their members.
    */
   const isInvitedOn = (roomId: string): boolean =>
-    membershipsOf(book).successors.has(roomId) && book.entries.get(roomId)?.membership === "invite";
+    successors().has(roomId) && book.entries.get(roomId)?.membership === "invite";
 
   /** Whether a channel opens to the members of the space that lists it, or of the one round that, and not of another. */
   const isOwn = async (spaceId: string, roomId: string, via: readonly string[]): Promise<boolean> => {
@@ -72,14 +77,14 @@ export function keepChannelsJoined(
 
   /** Whether the reader has left a channel, on any device, or was put out. */
   const wasOut = async (roomId: string): Promise<boolean> => {
-    if (leftWithSpaces().has(roomId)) return false;
+    if (leftWithSpaces(rooms).has(roomId)) return false;
     // Nobody is told of rooms that they were never in.
     const own =
       rooms.memberIn(roomId, userId)?.event ??
       (await homeserver.background
         .member(roomId, userId)
         .catch(whereRefused(["Forbidden", "NotFound"], () => undefined)));
-    return own?.content.membership === "leave" || own?.content.membership === "ban";
+    return isOut(own?.content.membership);
   };
 
   /** A large space takes minutes, where the homeserver lets nobody join many rooms at once. */
@@ -152,15 +157,6 @@ export function keepChannelsJoined(
       unfollow();
     },
   };
-}
-
-/** The rooms that the reader is in, and those in which any of them go on. */
-function membershipsOf({ entries }: RoomBook): {
-  readonly joined: readonly RoomEntry[];
-  readonly successors: ReadonlySet<string | undefined>;
-} {
-  const joined = [...entries.values()].filter(({ membership }) => membership === "join");
-  return { joined, successors: new Set(joined.map(({ successor }) => successor)) };
 }
 
 const isOffline = (error: unknown): boolean => error instanceof HomeserverError && error.kind === "Network";

@@ -9,6 +9,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { cameAbout } from "./arrivals.ts";
 import type { RoomBook } from "./room-book.ts";
+import { listsOf } from "./space-map.ts";
 
 const log = new Logger("matrix-core/rooms/channel-moves");
 
@@ -27,15 +28,11 @@ interface Move {
 export function channelMoving(context: SessionContext, book: RoomBook) {
   const { rooms, userId, serverName, closing } = context;
 
-  const childIn = (placeId: string, channelId: string) =>
-    book.entries.get(placeId)?.children?.find((child) => child.roomId === channelId);
   /** The place of a category, and of all others in its space. */
   const placesAround = (placeId: string): readonly string[] =>
-    book.spaces
-      .map(({ spaceId, categories }) => [spaceId, ...categories.map((category) => category.spaceId)])
-      .find((places) => places.includes(placeId)) ?? [];
+    book.spaces.map(listsOf).find((places) => places.includes(placeId)) ?? [];
   const isListedBy = (placeId: string, channelId: string): boolean =>
-    texts(rooms.stateContent(rooms.ensure(placeId), CHILD, channelId).via).length > 0;
+    texts(rooms.contentIn(placeId, CHILD, channelId).via).length > 0;
 
   /** Takes a channel out of its new place where somebody else has moved it to another one in the same moment, but later. */
   const standOnce = async ({ context: by }: Errand, channelId: string, toId: string): Promise<void> => {
@@ -64,7 +61,7 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
     const fromId = places.find((id) => isListedBy(id, channelId)) ?? asked.fromId;
     // Somebody has moved it on since.
     if (!isThere() && (errand.isBegun || (errand.isBrokenOff && fromId !== asked.fromId))) return;
-    const from = childIn(fromId, channelId);
+    const from = book.entries.get(fromId)?.children?.find((child) => child.roomId === channelId);
     const via = from?.via ?? [serverName];
     const child = { via, ...(from?.isSuggested ? { suggested: true } : {}) };
     if (!isThere()) await writeState(by, toId, CHILD, channelId, child);

@@ -73,7 +73,7 @@ export function creatingOperations(
     isForMembers: boolean,
     options: { readonly initial_state?: readonly object[]; readonly creation_content?: object },
   ): Promise<string> => {
-    if (book.entries.get(spaceId)?.membership !== "join") throw unknownHere("space");
+    if (!book.joined(spaceId)) throw unknownHere("space");
     const mapped = book.spaceOf(spaceId);
     if (listId !== spaceId && !mapped?.categories.some((category) => category.spaceId === listId)) {
       throw new CoreError({ kind: "InvalidSetting", message: "the category is not in the space" });
@@ -175,8 +175,8 @@ export function creatingOperations(
       const linked = linkedAddressOf(address);
       if (linked === undefined) return undefined;
       const { target, eventId } = linked;
-      const entry = book.entries.get((target.startsWith("!") ? target : await roomBehind(target)) ?? "");
-      if (entry?.membership !== "join") return {};
+      const entry = book.joined((target.startsWith("!") ? target : await roomBehind(target)) ?? "");
+      if (!entry) return {};
       const { roomId, isSpace } = entry.summary;
       const joined = { roomId, isSpace };
       if (eventId === undefined) return { joined };
@@ -199,7 +199,7 @@ export function creatingOperations(
             topic: drawnTopic(topic) || undefined,
             ...faceOf(roomId, name ?? alias ?? roomId, picture),
             isSpace: room.room_type === "m.space",
-            isJoined: book.entries.get(roomId)?.membership === "join",
+            isJoined: book.joined(roomId) !== undefined,
             joinedCount: room.num_joined_members,
           });
         }),

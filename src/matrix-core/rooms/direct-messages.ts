@@ -5,16 +5,15 @@ import type { AddFailure, NewGroup } from "../../shared/core-port/rooms.ts";
 import { within } from "../../shared/within.ts";
 import { CLOSED_CONVERSATION } from "../events/own-data.ts";
 import { type Content, record } from "../matrix-event.ts";
-import { uploadAvatar } from "../media/avatar-upload.ts";
+import { pictureText } from "../media/avatar-upload.ts";
 import { openErrands } from "../session/errands.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM } from "../storage/room-store.ts";
 import { showAccountData, takeOwnAccountData, writeRoomData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { Arrivals } from "./arrivals.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
-import { GROUP_LIMIT_MS, type Invitation, type Invitations } from "./invitations.ts";
+import { type Invitations, isOut, type Refused } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
 import type { MakeRoom } from "./making.ts";
 import type { membershipOperations } from "./membership.ts";
@@ -37,10 +36,6 @@ interface Pinning {
 /** Private rooms of ours are encrypted from their first message on. */
 export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: MEGOLM } };
 
-interface Refused {
-  readonly userId: string;
-  readonly error: unknown;
-}
 const failureOf = ({ userId, error }: Refused): AddFailure => ({ userId, message: reasonOf(error) });
 
 /** The conversation with a person in which something was said last, where there are several; none where they have left. */
@@ -49,16 +44,13 @@ export function conversationWith(
   book: Pick<RoomBook, "entries">,
   userId: string,
 ): RoomEntry | undefined {
-  const isPresent = (room: number): boolean => {
-    const membership = rooms.member(room, userId)?.membership;
-    return membership === undefined || membership === "join" || membership === "invite";
-  };
+  const hasLeft = (room: number): boolean => isOut(rooms.member(room, userId)?.membership);
   let latest: RoomEntry | undefined;
   for (const entry of book.entries.values()) {
     const { summary, lastActivity } = entry;
     if (!summary.isDm || summary.isGroupDm || summary.partnerId !== userId || entry.isReplaced) continue;
     // A joined one goes before an invitation.
-    if (entry.membership === "invite" ? latest !== undefined : !isPresent(entry.number)) continue;
+    if (entry.membership === "invite" ? latest !== undefined : hasLeft(entry.number)) continue;
     if (latest?.membership === "join" && latest.lastActivity >= lastActivity) continue;
     latest = entry;
   }
@@ -74,16 +66,8 @@ export function directMessageOperations(
   invitations: Invitations,
   { acceptInvitation }: Pick<ReturnType<typeof membershipOperations>, "acceptInvitation">,
 ) {
-  const { homeserver, rooms, userId: ownId } = context;
+  const { rooms, userId: ownId } = context;
   const opening = new Map<string, Promise<string>>();
-  /** A group's picture until the group is made: the reader's next try is to be the same group, and not another one. */
-  let uploaded: { readonly bytes: Uint8Array; readonly url: string } | undefined;
-  const uploadOnce = async ({ bytes }: NewPicture): Promise<string> => {
-    if (!uploaded || Buffer.compare(uploaded.bytes, bytes) !== 0) {
-      uploaded = { bytes, url: await uploadAvatar(homeserver, bytes) };
-    }
-    return uploaded.url;
-  };
 
   const closings = openErrands<Closing>(context, "closed-conversations", {
     about: ({ roomId }) => roomId,
@@ -92,31 +76,6 @@ export function directMessageOperations(
     show: ({ roomId, content }) => showAccountData(context, CLOSED_CONVERSATION, () => content, roomId),
     work: ({ roomId, content }, errand) => writeRoomData(errand.context, roomId, CLOSED_CONVERSATION, content),
   });
-
-  /** Those whose invitation had no answer while the reader waited. They heard of no failure, and would not ask again. */
-  const lateInvitations = openErrands<Invitation>(context, "late-invitations", { work: invitations.invite });
-  /**
-   * Invites as many as can be invited; gives those who can't. Where the homeserver lets the reader invite only some in a
-   * time, the others are invited after this has answered. Fails without a homeserver.
-   */
-  const inviteAll = async (roomId: string, userIds: readonly string[], as: Invitation["as"]): Promise<Refused[]> => {
-    const refused: Refused[] = [];
-    const unanswered = new Set(userIds);
-    const inviteOne = async (userId: string): Promise<void> => {
-      try {
-        await invitations.invite(present({ roomId, userId, as }));
-      } catch (error) {
-        refused.push({ userId, error });
-      }
-      unanswered.delete(userId);
-    };
-    // All of them are on the disk at once: the app's end is not to leave some out.
-    await within(GROUP_LIMIT_MS, Promise.all(userIds.map(inviteOne)));
-    const isUnheard = ({ error }: Refused): boolean => error instanceof HomeserverError && error.kind === "Network";
-    if (refused[0] && refused.length === userIds.length && refused.every(isUnheard)) throw refused[0].error;
-    for (const userId of unanswered) void lateInvitations.runInBackground(present({ roomId, userId, as }));
-    return refused;
-  };
 
   const tagsOf = (roomId: string): Content => record(rooms.toldAccountData(rooms.ensure(roomId), "m.tag")?.tags) ?? {};
   const withPin = ({ isPinned }: Pinning, tags: Content): Content => {
@@ -143,20 +102,21 @@ export function directMessageOperations(
   /** Conversations whose people could not be invited without a network: the reader's next try is to go on with them. */
   const begun = new Map<string, string>();
   /** Makes it with as many as can be invited. Where nobody can there is none. */
-  const create = async (people: readonly string[], more: object): Promise<NewGroup> => {
+  const create = async (people: readonly string[], name = "", picture?: string): Promise<NewGroup> => {
     const body = {
       preset: "trusted_private_chat",
       visibility: "private",
       is_direct: true,
       initial_state: [ENCRYPTED],
-      ...more,
+      ...(name.trim() === "" ? {} : { name: name.trim() }),
     };
-    const key = JSON.stringify({ body, people });
+    const making = present({ body, people, picture });
+    const key = JSON.stringify(making);
     const group = await book.whileMaking(async () => {
       const earlier = begun.get(key) ?? "";
-      const roomId = rooms.room(earlier)?.membership === "join" ? earlier : await make({ body, people });
+      const roomId = rooms.room(earlier)?.membership === "join" ? earlier : await make(making);
       begun.set(key, roomId);
-      const refused = await inviteAll(roomId, people, people.length > 1 ? "Group" : "Partner");
+      const refused = await invitations.inviteAll(roomId, people, people.length > 1 ? "Group" : "Partner");
       begun.delete(key);
       if (refused.length === people.length) {
         await within(PATIENCE_MS, emptyRooms.runInBackground({ roomId }));
@@ -180,7 +140,7 @@ export function directMessageOperations(
       await knowMembers(context, known.summary.roomId);
       known = conversationWith(context, book, userId);
     }
-    if (!known) return (await create([userId], {})).roomId;
+    if (!known) return (await create([userId])).roomId;
     const { roomId } = known.summary;
     if (known.membership === "invite") await acceptInvitation(roomId);
     // It can be read and written in before the homeserver has taken that.
@@ -191,11 +151,8 @@ export function directMessageOperations(
   return {
     /** One room, however often it is asked for at once. */
     openDirectMessage(userId: string): Promise<string> {
-      let running = opening.get(userId);
-      if (!running) {
-        running = open(userId).finally(() => opening.delete(userId));
-        opening.set(userId, running);
-      }
+      const running = opening.get(userId) ?? open(userId).finally(() => opening.delete(userId));
+      opening.set(userId, running);
       return running;
     },
 
@@ -206,21 +163,18 @@ export function directMessageOperations(
     },
 
     /** Makes it with as many as can be invited. Fails where nobody can. */
-    async createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<NewGroup> {
+    createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<NewGroup> {
       const people = [...new Set(userIds)].filter((userId) => userId !== ownId);
-      const url = picture && (await uploadOnce(picture));
-      const avatar = url === undefined ? [] : [{ type: "m.room.avatar", state_key: "", content: { url } }];
-      const group = await create(people, {
-        ...(name.trim() === "" ? {} : { name: name.trim() }),
-        initial_state: [ENCRYPTED, ...avatar],
-      });
-      uploaded = undefined;
-      return group;
+      return create(people, name, picture && pictureText(picture.bytes));
     },
 
     /** Adds as many as can be added; those who can't are answered with the reason. Fails without a homeserver. */
     async addToGroup(roomId: string, userIds: readonly string[]): Promise<readonly AddFailure[]> {
-      const refused = await inviteAll(roomId, userIds, book.directWith(roomId).length > 0 ? "Group" : undefined);
+      const refused = await invitations.inviteAll(
+        roomId,
+        userIds,
+        book.directWith(roomId).length > 0 ? "Group" : undefined,
+      );
       return refused.map(failureOf);
     },
 

@@ -21,11 +21,8 @@ export function openDirectRooms(context: SessionContext): MarkDirect {
     work: ({ roomId, userIds }, errand) =>
       changeAccountData(errand.context, "m.direct", (direct) => {
         const missing = userIds.filter((userId) => !texts(direct[userId]).includes(roomId));
-        if (missing.length === 0) return undefined;
-        return {
-          ...direct,
-          ...Object.fromEntries(missing.map((userId) => [userId, [...texts(direct[userId]), roomId]])),
-        };
+        const added = missing.map((userId) => [userId, [...texts(direct[userId]), roomId]]);
+        return missing.length === 0 ? undefined : { ...direct, ...Object.fromEntries(added) };
       }),
   });
   return async (roomId, userIds) => void (await within(PATIENCE_MS, errands.runInBackground({ roomId, userIds })));

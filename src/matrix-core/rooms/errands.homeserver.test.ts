@@ -249,6 +249,19 @@ test("whoever comes back to a space while its homeserver can't let them go stays
   expect(reader.rail()?.spaces).toHaveLength(1);
 });
 
+test("whoever joins a channel again while a slow homeserver takes their farewell is in it", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const roomId = await ada.createRoom({ open: true });
+  await reader.joinSpaceRoom(roomId, ["talvero.test"]);
+  const late = failFirst(proxy, /\/leave$/, "Late");
+  reader.leaveRoom(roomId).catch(() => undefined);
+  await late;
+  await reader.joinSpaceRoom(roomId, ["talvero.test"]);
+  await sleep(1500);
+  expect(await joined(kim)).toBe(1);
+  expect(reader.list("conversations").names()).toHaveLength(1);
+});
+
 test("whoever comes back to a room before the next start has gone on with leaving it is in it at once, and stays", async () => {
   const { proxy, kim, reader } = await readerBehindProxy();
   const room = await reader.createRoom("attic", "");

@@ -1,10 +1,11 @@
+import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { GROUP } from "../events/own-data.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
 import { text } from "../matrix-event.ts";
 import { type Errand, notedErrands, openErrands } from "../session/errands.ts";
-import { whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
+import { HomeserverError, whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { learnMember } from "../sync/own-step.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
@@ -17,7 +18,7 @@ const INVITATIONS = "invitations";
 /** How long an invitation waits for the sync to tell of it. */
 const ARRIVAL_LIMIT_MS = 2000;
 /** How long whoever invites several people waits for all of them; the homeserver may take only some in a time. */
-export const GROUP_LIMIT_MS = 15_000;
+const GROUP_LIMIT_MS = 15_000;
 
 export interface Invitation {
   readonly roomId: string;
@@ -26,19 +27,9 @@ export interface Invitation {
   readonly as?: "Partner" | "Group";
 }
 
-/** Who is invited where, and on the way to it. */
-export interface Invitations {
-  /** Whoever is invited to a channel is invited to its space too, where the reader may do that. It counts once both are out. */
-  invite(invitation: Invitation): Promise<void>;
-  /** Whether there is anything to invite somebody to: they are not in the room, or only in its space not yet. */
-  canInvite(invitation: Invitation): boolean;
-  /**
-   * Invites those members of a group conversation to a room whom its link would not let in. Fails where nobody of them can
-   * be invited.
-   */
-  letIn(groupId: string, roomId: string): Promise<void>;
-  /** For whoever is put out of a room: no invitation to it or its space is on its way to them any more. */
-  takeBack(roomId: string, userId: string): Promise<void>;
+export interface Refused {
+  readonly userId: string;
+  readonly error: unknown;
 }
 
 /** Puts somebody out of a room, or lets them in again, by an errand. */
@@ -52,7 +43,7 @@ export type PutOut = (
 
 export const isInside = (membership: unknown): boolean => membership === "join" || membership === "invite";
 /** Whoever was never there is not out of it. */
-const isOut = (membership: unknown): boolean => membership === "leave" || membership === "ban";
+export const isOut = (membership: unknown): boolean => membership === "leave" || membership === "ban";
 
 /** Whom the homeserver has yet to invite to a room. */
 export const guestsOf = (files: Parameters<typeof notedErrands>[0], roomId: string): readonly string[] =>
@@ -74,7 +65,10 @@ export const toldMembership = (
     whereRefused(["NotFound"], () => undefined),
   );
 
-export function openInvitations(context: SessionContext, book: RoomBook, markDirect: MarkDirect): Invitations {
+export type Invitations = ReturnType<typeof openInvitations>;
+
+/** Who is invited where, and on the way to it. */
+export function openInvitations(context: SessionContext, book: RoomBook, markDirect: MarkDirect) {
   const { rooms, userId: ownId } = context;
 
   const membershipIn = (roomId: string, userId: string) => rooms.memberIn(roomId, userId)?.membership;
@@ -94,10 +88,9 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
 
   /** The space that a person must come to for a channel, unless they are there or may not be. */
   const spaceFor = ({ roomId, userId }: Invitation): string | undefined => {
-    const { spaceId } = book.placeOf(roomId) ?? {};
-    const space = spaceId === undefined ? undefined : book.entries.get(spaceId);
-    if (space?.membership !== "join" || !rightsOf(powersIn(rooms, space.number), ownId).canInvite) return undefined;
-    return rooms.member(space.number, userId)?.membership === "ban" ? undefined : spaceId;
+    const space = book.joined(book.placeOf(roomId)?.spaceId ?? "");
+    if (!space || !rightsOf(powersIn(rooms, space.number), ownId).canInvite) return undefined;
+    return rooms.member(space.number, userId)?.membership === "ban" ? undefined : space.summary.roomId;
   };
 
   /** Invites somebody to the space of a channel. Whoever is put out of the channel while that waits stays outside. */
@@ -116,9 +109,8 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
 
   const work = async (invitation: Invitation, errand: Errand): Promise<void> => {
     const { roomId, userId, as } = invitation;
-    const isToInvite = !errand.isBegun && !errand.isLeft;
-    if (!isToInvite && !isInside(await toldMembership(errand, roomId, userId))) return;
-    if (isToInvite) await inviteTo(errand, invitation);
+    if (!errand.isBegun && !errand.isLeft) await inviteTo(errand, invitation);
+    else if (!isInside(await toldMembership(errand, roomId, userId))) return;
     errand.begin();
     if (as) await markDirect(roomId, [userId]);
     const spaceId = spaceFor(invitation);
@@ -136,31 +128,60 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     work,
   });
 
+  /** Those whose invitation had no answer while the reader waited. They heard of no failure, and would not ask again. */
+  const lateInvitations = openErrands<Invitation>(context, "late-invitations", { work: errands.run });
+  /**
+   * Invites as many as can be invited; gives those who can't. Where the homeserver lets the reader invite only some in a
+   * time, the others are invited after this has answered. Fails without a homeserver.
+   */
+  const inviteAll = async (
+    roomId: string,
+    userIds: readonly string[],
+    as?: Invitation["as"],
+  ): Promise<readonly Refused[]> => {
+    const refused: Refused[] = [];
+    const unanswered = new Set(userIds);
+    const inviteOne = async (userId: string): Promise<void> => {
+      await errands.run(present({ roomId, userId, as })).catch((error: unknown) => refused.push({ userId, error }));
+      unanswered.delete(userId);
+    };
+    // All of them are on the disk at once: the app's end is not to leave some out.
+    await within(GROUP_LIMIT_MS, Promise.all(userIds.map(inviteOne)));
+    const isUnheard = ({ error }: Refused): boolean => error instanceof HomeserverError && error.kind === "Network";
+    if (refused[0] && refused.length === userIds.length && refused.every(isUnheard)) throw refused[0].error;
+    for (const userId of unanswered) void lateInvitations.runInBackground(present({ roomId, userId, as }));
+    return refused;
+  };
+
+  /**
+   * Invites those members of a group conversation to a room whom its link would not let in. Fails where nobody of them can
+   * be invited.
+   */
   const letIn = async (groupId: string, roomId: string): Promise<void> => {
     const entrance = entranceOf(rooms, roomId);
-    const [group, room] = [rooms.ensure(groupId), rooms.ensure(entrance)];
-    if (rooms.stateContent(room, "m.room.join_rules").join_rule === "public") return;
+    if (rooms.contentIn(entrance, "m.room.join_rules").join_rule === "public") return;
     await context.loadMembers(groupId);
     const outside = rooms
-      .memberIds(group, "join", "invite")
+      .memberIds(rooms.ensure(groupId), "join", "invite")
       .filter((userId) => !isInside(membershipIn(entrance, userId)));
-    const failures: unknown[] = [];
-    const inviteOne = (userId: string): Promise<void> =>
-      errands.run({ roomId: entrance, userId }).catch((error: unknown) => void failures.push(error));
-    await within(GROUP_LIMIT_MS, Promise.all(outside.map(inviteOne)));
-    if (failures.length > 0 && failures.length === outside.length) throw failures[0];
+    const refused = await inviteAll(entrance, outside);
+    if (refused[0] && refused.length === outside.length) throw refused[0].error;
   };
 
   return {
+    /** Whoever is invited to a channel is invited to its space too, where the reader may do that. It counts once both are out. */
     invite: errands.run,
-    canInvite(invitation) {
+    inviteAll,
+    /** Whether there is anything to invite somebody to: they are not in the room, or only in its space not yet. */
+    canInvite(invitation: Invitation): boolean {
       const membership = membershipIn(invitation.roomId, invitation.userId);
       if (!isInside(membership)) return membership !== "ban";
       const spaceId = spaceFor(invitation);
       return spaceId !== undefined && !isInside(membershipIn(spaceId, invitation.userId));
     },
     letIn,
-    takeBack(roomId, userId) {
+    /** For whoever is put out of a room: no invitation to it or its space is on its way to them any more. */
+    takeBack(roomId: string, userId: string): Promise<void> {
       const space = outermost(book, roomId);
       return errands.drop((one) => one.userId === userId && outermost(book, one.roomId) === space);
     },

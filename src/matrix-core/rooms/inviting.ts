@@ -11,16 +11,22 @@ import { personFace, profileFace } from "../events/face.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
 import type { Content } from "../matrix-event.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
-import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
+import {
+  type HomeserverError,
+  whereNotOffered,
+  whereRefused,
+  whereRefusedForGood,
+} from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { learnMember } from "../sync/own-step.ts";
 import { type Invitations, outermost, type PutOut, toldMembership } from "./invitations.ts";
 import type { PeopleOfRooms } from "./people-of-rooms.ts";
-import { listedRooms, roomsOfSpace } from "./rail.ts";
+import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
-import { byActivity } from "./room-lists.ts";
+import { byActivity, isShown } from "./room-lists.ts";
 import { sharedRoomIds } from "./shared-rooms.ts";
+import { listsOf } from "./space-map.ts";
 
 const log = new Logger("matrix-core/rooms/inviting");
 
@@ -51,8 +57,7 @@ export function invitingOperations(
   /** Conversations of a kind, the one used last first. */
   const conversations = (isGroup: boolean): RoomEntry[] =>
     [...book.entries.values()]
-      .filter(({ membership, summary, isReplaced }) => membership === "join" && summary.isDm && !isReplaced)
-      .filter(({ summary }) => summary.isGroupDm === isGroup)
+      .filter((entry) => isShown(entry) && entry.summary.isDm && entry.summary.isGroupDm === isGroup)
       .sort((a, b) => b.lastActivity - a.lastActivity || byActivity(a, b));
 
   /** Everybody whom the reader writes with, in a conversation of two or in a group. */
@@ -67,22 +72,21 @@ export function invitingOperations(
         if (!people.has(userId)) people.set(userId, profileFace(userId, event.content));
       }
     }
-    people.delete(ownId);
     return [...people.values()];
   };
 
-  /** Whether somebody can be invited to a room; to a new one everybody can. */
+  /** Whether somebody can be invited to a room; to a new one everybody else can. */
   const isOutside =
     (roomId: string | undefined) =>
     ({ userId }: Pick<PersonFace, "userId">): boolean =>
-      roomId === undefined || invitations.canInvite({ roomId, userId });
+      userId !== ownId && (roomId === undefined || invitations.canInvite({ roomId, userId }));
   const personCandidate = (person: PersonFace): InviteCandidate => ({ kind: "Person", ...person });
 
   /** Who is in the reader's rooms. No homeserver is asked. */
   const knownPeople = async (term: string, roomId?: string): Promise<readonly PersonFace[]> => {
     const distanceOf = personDistance(folded(term.trim()));
     return nearest(await people(), (person) => distanceOf(person.words))
-      .filter((person) => person.userId !== ownId && isOutside(roomId)(person))
+      .filter(isOutside(roomId))
       .slice(0, SEARCH_LIMIT)
       .map(({ userId, name, picture }) => personFace(userId, name, picture));
   };
@@ -102,9 +106,7 @@ export function invitingOperations(
       toSpace.origin_server_ts < (toRoom?.origin_server_ts ?? 0);
     if (isAdded) return [roomId];
     const channels = roomsOfSpace(book, space).map(({ summary }) => summary.roomId);
-    const places = [...new Set([space.spaceId, ...space.categories.map(({ spaceId }) => spaceId), ...channels])].filter(
-      (id) => book.entries.get(id)?.membership === "join",
-    );
+    const places = [...new Set([...listsOf(space), ...channels])].filter(book.joined);
     const someAtOnce = atOnce(ASKED_AT_ONCE);
     const memberships = await Promise.all(places.map((id) => someAtOnce(() => toldMembership(errand, id, userId))));
     if (memberships[0] === "join") return [roomId];
@@ -116,23 +118,14 @@ export function invitingOperations(
     if (rooms.memberIn(roomId, userId)?.membership === "join") {
       throw new CoreError({ kind: "NotAllowed", message: "they have joined with it already" });
     }
-    const isInvited = async (id: string): Promise<boolean> => (await toldMembership(errand, id, userId)) === "invite";
     // One that is on its way yet would come after this.
     await invitations.takeBack(roomId, userId);
     const places = await revokedWith(errand, revocation);
-    if (errand.isLeft && (await isInvited(places[0] ?? roomId))) return;
-    let refusal: unknown;
-    for (const id of places) {
-      try {
-        await kick(errand, id, userId, reason);
-        errand.begin();
-      } catch (error) {
-        if (!(error instanceof HomeserverError) || error.mayPass) throw error;
-        // Whoever has declined meanwhile can't be put out, and needn't be.
-        if (await isInvited(id)) refusal ??= error;
-      }
-    }
-    if (refusal) throw refusal;
+    if (errand.isLeft && (await toldMembership(errand, places[0] ?? roomId, userId)) === "invite") return;
+    const refusals: HomeserverError[] = [];
+    const noteRefusal = whereRefusedForGood((refusal) => void refusals.push(refusal));
+    for (const id of places) await kick(errand, id, userId, reason).then(errand.begin, noteRefusal);
+    if (refusals.length > 0) throw refusals[0];
   };
   const revocations = openErrands<Revocation>(context, "revocations", {
     looksBack: true,
@@ -189,16 +182,14 @@ export function invitingOperations(
         ...(await knownPeople(words, roomId)),
         ...listed,
       ];
-      return [...new Map(found.map((person) => [person.userId, person])).values()].filter(
-        (person) => person.userId !== ownId && isOutside(roomId)(person),
-      );
+      return [...new Map(found.map((person) => [person.userId, person])).values()].filter(isOutside(roomId));
     },
 
     async spacesToInviteTo(userId: string): Promise<readonly string[]> {
       const open = book.spaces
-        .map(({ spaceId }) => book.entries.get(spaceId))
-        .filter((entry) => entry?.membership === "join" && rightsIn(entry).canInvite)
-        .flatMap((entry) => entry?.summary.roomId ?? [])
+        .flatMap(({ spaceId }) => book.joined(spaceId) ?? [])
+        .filter((space) => rightsIn(space).canInvite)
+        .map(({ summary }) => summary.roomId)
         .filter((spaceId) => isOutside(spaceId)({ userId }));
       const isKnown = (spaceId: string): boolean =>
         rooms.room(spaceId)?.wholeMembers === true || rooms.memberIn(spaceId, userId) !== undefined;
@@ -219,9 +210,7 @@ export function invitingOperations(
     async landingChannel(spaceId: string): Promise<string | undefined> {
       const mapped = book.spaceOf(spaceId);
       if (!mapped) return undefined;
-      const channels = [mapped.children, ...mapped.categories.map((category) => category.children)]
-        .flatMap((children) => listedRooms(book, children))
-        .filter((channel) => rightsIn(channel).canInvite);
+      const channels = roomsOfSpace(book, mapped).filter((channel) => rightsIn(channel).canInvite);
       return (channels.find((channel) => !channel.summary.isPrivate) ?? channels[0])?.summary.roomId;
     },
   };

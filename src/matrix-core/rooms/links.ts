@@ -18,10 +18,10 @@ export function linkTo(target: string, via: readonly string[] = [], eventId?: st
 
 /** The link to a room, by its address where it has one; with `eventId` to a message in it. */
 export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, eventId?: string): string {
-  const room = rooms.numberOf(roomId);
-  const alias = room === undefined ? undefined : text(rooms.stateContent(room, "m.room.canonical_alias").alias);
-  if (eventId !== undefined) return linkTo(roomId, serversOf(rooms, roomId, ownServer), eventId);
-  return alias === undefined ? linkTo(roomId, serversOf(rooms, roomId, ownServer)) : linkTo(alias);
+  const alias = text(rooms.contentIn(roomId, "m.room.canonical_alias").alias);
+  return eventId === undefined && alias !== undefined
+    ? linkTo(alias)
+    : linkTo(roomId, serversOf(rooms, roomId, ownServer), eventId);
 }
 
 /**
@@ -30,15 +30,13 @@ export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, ev
  */
 export function inviteLink(rooms: RoomStore, roomId: string, ownServer: string): InviteLink {
   const entrance = entranceOf(rooms, roomId);
-  const room = rooms.numberOf(entrance);
-  const isOpen = room !== undefined && rooms.stateContent(room, "m.room.join_rules").join_rule === "public";
+  const isOpen = rooms.contentIn(entrance, "m.room.join_rules").join_rule === "public";
   return { address: roomLink(rooms, entrance, ownServer), isOpen };
 }
 
 /** Where somebody from outside comes to a room: itself, or the space to whose members it is open. */
 export function entranceOf(rooms: RoomStore, roomId: string): string {
-  const room = rooms.numberOf(roomId);
-  const { allow, join_rule: rule } = room === undefined ? {} : rooms.stateContent(room, "m.room.join_rules");
+  const { allow, join_rule: rule } = rooms.contentIn(roomId, "m.room.join_rules");
   const space = (Array.isArray(allow) && rule !== "invite" ? allow : [])
     .map((way) => text(record(way)?.room_id) ?? "")
     .find((id) => rooms.room(id)?.membership === "join");
@@ -47,9 +45,8 @@ export function entranceOf(rooms: RoomStore, roomId: string): string {
 
 /** Servers that will still know the room: that of its mightiest member, then those with the most members. */
 export function serversOf(rooms: RoomStore, roomId: string, ownServer: string): string[] {
-  const room = rooms.numberOf(roomId);
-  const members = room === undefined ? [] : rooms.memberIds(room, "join");
-  if (room === undefined || members.length === 0) return [ownServer];
+  const room = rooms.numberOf(roomId) ?? 0;
+  const members = rooms.memberIds(room, "join");
   const powers = powersIn(rooms, room);
   const counts = new Map<string, number>([[ownServer, 0]]);
   let mightiest = members[0] ?? "";

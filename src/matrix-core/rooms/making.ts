@@ -2,6 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { ownLevels, powersIn, ROLE_LEVELS } from "../events/power-levels.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
+import { uploadPicture } from "../media/avatar-upload.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -25,7 +26,13 @@ const BROKEN_OFF_LIMIT_MS = 12_000;
 /** A room as it is asked for. */
 export interface Making {
   /** What the homeserver is asked to make. */
-  readonly body: Content & { readonly name?: string; readonly creation_content?: object };
+  readonly body: Content & {
+    readonly name?: string;
+    readonly creation_content?: object;
+    readonly initial_state?: readonly object[];
+  };
+  /** Its picture, which is uploaded first. */
+  readonly picture?: string;
   /** What lists it: a space, or a category of that space. */
   readonly place?: { readonly spaceId: string; readonly listId: string; readonly isForMembers: boolean };
   /** Whom it is a direct conversation with. They lead it too, and are being invited once it is made. */
@@ -69,14 +76,13 @@ export function openMaking(
 
   const putInPlace = async (errand: Errand, roomId: string, place: NonNullable<Making["place"]>): Promise<void> => {
     const { spaceId, listId, isForMembers } = place;
-    const [space, list] = [rooms.ensure(spaceId), rooms.ensure(listId)];
     try {
-      if (texts(rooms.stateContent(list, CHILD, roomId).via).length === 0) {
+      if (texts(rooms.contentIn(listId, CHILD, roomId).via).length === 0) {
         const child = { via: [serverName], ...(isForMembers ? { suggested: true } : {}) };
         await writeState(errand.context, listId, CHILD, roomId, child);
       }
       // Whoever leads a space leads what is made in it.
-      await shareRoles(errand, roomId, ownLevels(powersIn(rooms, space)));
+      await shareRoles(errand, roomId, ownLevels(powersIn(rooms, rooms.ensure(spaceId))));
       // The reader may have left it meanwhile.
       if (rooms.room(spaceId)?.membership !== "join") throw unknownHere("space");
     } catch (error) {
@@ -86,15 +92,19 @@ export function openMaking(
     }
   };
 
-  const work = async ({ body, place, people = [] }: Making, errand: Errand): Promise<string | undefined> => {
+  const work = async ({ body, picture, place, people = [] }: Making, errand: Errand): Promise<string | undefined> => {
     const isThere = (): boolean => madeFor(errand) !== undefined;
     const create = async (): Promise<string> => {
       const creation_content = { ...body.creation_content, [MADE_FOR]: errand.id };
+      const initial_state = [...(body.initial_state ?? [])];
+      if (picture !== undefined) {
+        const url = await uploadPicture(errand, picture);
+        initial_state.push({ type: "m.room.avatar", state_key: "", content: { url } });
+      }
       try {
-        return (await errand.homeserver.createRoom({ ...body, creation_content })).room_id;
+        return (await errand.homeserver.createRoom({ ...body, creation_content, initial_state })).room_id;
       } catch (error) {
-        if (!mayPass(error)) throw error;
-        if (error.kind === "RateLimited") throw error;
+        if (!mayPass(error) || error.kind === "RateLimited") throw error;
         await arrivals.until(isThere, LOST_LIMIT_MS);
         const roomId = madeFor(errand);
         if (roomId === undefined) throw error;
@@ -138,10 +148,8 @@ export function openMaking(
       const roomId = (await errands.run(making)) ?? "";
       const { name = "" } = making.body;
       // Without its name it would stand on the lists as another one.
-      await arrivals.until(() => {
-        const room = rooms.numberOf(roomId);
-        return room !== undefined && (name === "" || rooms.stateContent(room, "m.room.name").name === name);
-      });
+      const isNamed = (): boolean => name === "" || rooms.contentIn(roomId, "m.room.name").name === name;
+      await arrivals.until(() => rooms.numberOf(roomId) !== undefined && isNamed());
       return roomId;
     });
 }

@@ -29,7 +29,7 @@ import type { Membership } from "../storage/room-store.ts";
 import { changeState, learnMember, showGone, showState, takeOwnState } from "../sync/own-step.ts";
 import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
-import type { Invitations, PutOut } from "./invitations.ts";
+import { type Invitations, isInside, type PutOut, toldMembership } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
 
 /** What a moderator decides about somebody, and what that makes of them. */
@@ -80,13 +80,10 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       }));
   };
 
-  /** A room without levels gives its maker all rights; the first levels must keep them. */
-  const firstLevels = (roomId: string): Content => {
-    const { makers, makersStandAbove } = powersIn(rooms, rooms.ensure(roomId));
-    return makersStandAbove ? {} : { users: { [makers[0] ?? ownId]: ROLE_LEVELS.Admin } };
-  };
   const changing = ({ roomId, role, ...of }: Grant): ((before: Content) => Content) => {
-    const first = firstLevels(roomId);
+    const { makers, makersStandAbove } = powersIn(rooms, rooms.ensure(roomId));
+    // A room without levels gives its maker all rights; the first levels must keep them.
+    const first = makersStandAbove ? {} : { users: { [makers[0] ?? ownId]: ROLE_LEVELS.Admin } };
     return (before) => {
       const levels = Object.keys(before).length === 0 ? first : before;
       if ("action" in of) return withActionLevel(levels, of.action, ROLE_LEVELS[role]);
@@ -110,14 +107,18 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     const room = roomOf(roomId);
     const membership = MEMBERSHIP_AFTER[verdict];
     const before = rooms.member(room, userId)?.event.event_id;
-    await errand.homeserver[verdict](roomId, userId, reason).catch(async (error: unknown) => {
-      // It may be done all the same, and only the answer was lost.
-      const now = await homeserver.stateContent(roomId, "m.room.member", userId).catch(() => undefined);
-      if (now?.membership !== membership) throw error;
-    });
+    try {
+      await errand.homeserver[verdict](roomId, userId, reason);
+    } catch (error) {
+      const told = await toldMembership(errand, roomId, userId).catch(() => undefined);
+      // Somebody has banned them meanwhile, of which the sync tells.
+      if (verdict === "kick" && told === "ban") return;
+      // It is done all the same where only the answer was lost, or they have left by themselves.
+      if (told !== membership) throw error;
+    }
     const now = rooms.member(room, userId);
     // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
-    const isBack = membership === "leave" && (now?.membership === "join" || now?.membership === "invite");
+    const isBack = membership === "leave" && isInside(now?.membership);
     if (isBack && before !== undefined && now?.event.event_id !== before) return;
     takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
   };

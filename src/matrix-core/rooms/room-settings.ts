@@ -6,6 +6,7 @@ import { within } from "../../shared/within.ts";
 import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn, ROLE_LEVELS } from "../events/power-levels.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
 import { pictureText, uploadPicture } from "../media/avatar-upload.ts";
+import { pause } from "../pause.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -22,6 +23,7 @@ const log = new Logger("matrix-core/rooms/room-settings");
 const JOIN_RULES = "m.room.join_rules";
 const POWER_LEVELS = "m.room.power_levels";
 const CHILD = "m.space.child";
+const ALIAS = "m.room.canonical_alias";
 const PATIENCE_MS = 2000;
 const DELETION_LIMIT_MS = 10_000;
 
@@ -33,17 +35,6 @@ interface Piece {
   readonly picture?: string;
 }
 
-interface Privacy {
-  readonly roomId: string;
-  readonly isPrivate: boolean;
-}
-
-/** The homeserver's directory lists a room while that is open to everybody. */
-interface Listing {
-  readonly roomId: string;
-  readonly isOpen: boolean;
-}
-
 /** A room's name, topic, picture, privacy and place, and the end of a channel. */
 export function roomSettingsOperations(
   context: SessionContext,
@@ -51,27 +42,24 @@ export function roomSettingsOperations(
   leaveBy: (errand: Errand, roomId: string) => Promise<void>,
   putOut: PutOut,
 ) {
-  const { homeserver, rooms, userId: ownId, serverName } = context;
+  const { homeserver, rooms, userId: ownId, serverName, closing } = context;
 
   const entryOf = (roomId: string): RoomEntry => {
-    const entry = book.entries.get(roomId);
-    if (entry?.membership !== "join") throw unknownHere("room");
+    const entry = book.joined(roomId);
+    if (!entry) throw unknownHere("room");
     return entry;
   };
   const mayWrite = (room: number, type: string): boolean => mayWriteState(powersIn(rooms, room), ownId, type);
-  /** The space to whose members a room can be opened. The versions before 8 know only everybody and nobody. */
-  const spaceToOpenTo = (roomId: string): string | undefined => {
-    const { room_version: version } = rooms.state(entryOf(roomId).number, "m.room.create")?.content ?? {};
-    return Number(text(version) ?? 1) < 8 ? undefined : book.placeOf(roomId)?.spaceId;
-  };
   /**
    * To whose members a room opens when it is private no more: its space's, and all those from before. They stay in the rule of
    * a private room, where they count for nothing.
    */
   const openTo = (roomId: string, rule: Content): readonly unknown[] => {
-    const spaceId = spaceToOpenTo(roomId);
-    const before = rooms.state(entryOf(roomId).number, JOIN_RULES)?.unsigned?.prev_content;
-    const allow = rule.allow ?? before?.allow;
+    const room = entryOf(roomId).number;
+    const { room_version: version } = rooms.stateContent(room, "m.room.create");
+    // The versions before 8 know only everybody and nobody.
+    const spaceId = Number(text(version) ?? 1) < 8 ? undefined : book.placeOf(roomId)?.spaceId;
+    const allow = rule.allow ?? rooms.state(room, JOIN_RULES)?.unsigned?.prev_content?.allow;
     const known = Array.isArray(allow) ? allow : [];
     const isKnown = spaceId === undefined || known.some((way) => record(way)?.room_id === spaceId);
     return isKnown ? known : [...known, { type: "m.room_membership", room_id: spaceId }];
@@ -84,15 +72,10 @@ export function roomSettingsOperations(
 
   /** Whether the homeserver's directory is known to list a room. Nobody waits long for that. */
   const isListed = async (roomId: string): Promise<boolean> => {
-    let visibility: string | undefined;
-    const reading = homeserver.directoryVisibility(roomId).then(
-      (told) => {
-        visibility = told;
-      },
-      (error: unknown) => log.debug("a room's place in the directory could not be read", { roomId, error }),
-    );
-    await within(PATIENCE_MS, reading);
-    return visibility === "public";
+    const reading = homeserver.directoryVisibility(roomId).catch((error: unknown) => {
+      log.debug("a room's place in the directory could not be read", { roomId, error });
+    });
+    return (await Promise.race([reading, pause(PATIENCE_MS, closing)])) === "public";
   };
 
   /** Whether the reader has thought better of a deletion that the app's end broke off: somebody was let in since. */
@@ -101,8 +84,8 @@ export function roomSettingsOperations(
     const others = (await homeserver.members(roomId)).filter(({ state_key }) => state_key !== ownId);
     const isOfDeletion = ({ sender, content }: MatrixEvent): boolean =>
       sender === ownId && !isInside(content.membership);
-    const closing = [JOIN_RULES, POWER_LEVELS].flatMap((type) => rooms.state(room, type) ?? []);
-    const times = [...others, ...closing].filter(isOfDeletion).map((event) => event.origin_server_ts);
+    const rules = [JOIN_RULES, POWER_LEVELS].flatMap((type) => rooms.state(room, type) ?? []);
+    const times = [...others, ...rules].filter(isOfDeletion).map((event) => event.origin_server_ts);
     const last = Math.max(...times);
     return others.some(
       ({ content, origin_server_ts: time, unsigned }) =>
@@ -135,57 +118,36 @@ export function roomSettingsOperations(
       const members = await homeserver.members(roomId);
       const others = members.filter(({ state_key, content }) => state_key !== ownId && isInside(content.membership));
       if (others.length === 0) return;
-      for (const { state_key: userId = ownId } of others) {
-        await putOut(errand, roomId, userId).catch(async (error: unknown) => {
-          // Whoever has left meanwhile can't be put out, and needn't be.
-          const { membership } = await homeserver.stateContent(roomId, "m.room.member", userId);
-          if (isInside(membership)) throw error;
-        });
-      }
+      for (const { state_key: userId = ownId } of others) await putOut(errand, roomId, userId);
     }
   };
 
-  /** What ends a channel. It is closed first: putting out thousands takes hours, in which they would come back. */
-  const deletionSteps = (roomId: string, errand: Errand): readonly DeletionStep[] => {
-    const by = errand.context;
-    const alias = "m.room.canonical_alias";
-    return [
-      ["JoinRule", () => close(roomId, errand)],
-      ["Members", () => removeOthers(roomId, errand)],
-      [
-        "Addresses",
-        async () => {
-          const told = rooms.stateContent(rooms.ensure(roomId), alias);
-          const { aliases } = await homeserver.localAliases(roomId).catch(
-            // The room itself tells those that people see.
-            whereNotOffered(() => ({ aliases: ownAliases(told, serverName) })),
-          );
-          for (const address of texts(aliases)) {
-            const gone = whereRefused(["NotFound", "NotOffered"], () => undefined);
-            await by.homeserver.deleteAlias(address).catch(gone);
-          }
-          if (text(told.alias)) await writeState(by, roomId, alias, "", {});
-        },
-      ],
-      // Whoever is in it yet would find it among the rooms outside of any space.
-      [
-        "Space",
-        async () => {
-          for (const space of listing(roomId)) await writeState(by, space.summary.roomId, CHILD, roomId, {});
-        },
-      ],
-      ["Leave", () => leaveBy(errand, roomId)],
-    ];
+  const removeAddresses = async (roomId: string, { context: by }: Errand): Promise<void> => {
+    const told = rooms.contentIn(roomId, ALIAS);
+    const { aliases } = await homeserver.localAliases(roomId).catch(
+      // The room itself tells those that people see.
+      whereNotOffered(() => ({ aliases: ownAliases(told, serverName) })),
+    );
+    for (const address of texts(aliases)) {
+      await by.homeserver.deleteAlias(address).catch(whereRefused(["NotFound", "NotOffered"], () => undefined));
+    }
+    if (text(told.alias)) await writeState(by, roomId, ALIAS, "", {});
   };
+
   const deletions = openErrands<{ readonly roomId: string }>(context, "deletions", {
     show: ({ roomId }) => book.showLeft([roomId]),
     async work({ roomId }, errand) {
       if (rooms.room(roomId)?.membership !== "join") return;
       if (errand.isBrokenOff && errand.isBegun && (await isFilledAgain(roomId))) return;
-      for (const step of deletionSteps(roomId, errand)) {
-        await runStep(step);
-        errand.begin();
+      // First of all: putting out thousands takes hours, in which they would come back.
+      await close(roomId, errand).catch(failedAt("JoinRule"));
+      await removeOthers(roomId, errand).catch(failedAt("Members"));
+      await removeAddresses(roomId, errand).catch(failedAt("Addresses"));
+      // Whoever is in it yet would find it among the rooms outside of any space.
+      for (const { summary } of listing(roomId)) {
+        await writeState(errand.context, summary.roomId, CHILD, roomId, {}).catch(failedAt("Space"));
       }
+      await leaveBy(errand, roomId).catch(failedAt("Leave"));
     },
   });
 
@@ -199,16 +161,17 @@ export function roomSettingsOperations(
     },
   });
 
-  const listings = openErrands<Listing>(context, "listings", {
+  /** The homeserver's directory lists a room while that is open to everybody. */
+  const listings = openErrands<{ readonly roomId: string; readonly isOpen: boolean }>(context, "listings", {
     about: ({ roomId }) => roomId,
     async work({ roomId, isOpen }, errand) {
-      const { join_rule: rule } = rooms.stateContent(rooms.ensure(roomId), JOIN_RULES);
+      const { join_rule: rule } = rooms.contentIn(roomId, JOIN_RULES);
       // Somebody may have decided otherwise since.
       if (isOpen !== (rule === "public")) return;
       await errand.homeserver.setDirectoryVisibility(roomId, isOpen ? "public" : "private");
     },
   });
-  const privacies = openErrands<Privacy>(context, "privacy", {
+  const privacies = openErrands<{ readonly roomId: string; readonly isPrivate: boolean }>(context, "privacy", {
     about: ({ roomId }) => roomId,
     // Where the rule says so already, its room may yet have to be listed, or taken off the list.
     stands({ roomId, isPrivate }, before) {
@@ -241,14 +204,13 @@ export function roomSettingsOperations(
 
     async updateRoomSettings(roomId: string, { name, topic, picture }: RoomSettingsChange): Promise<void> {
       entryOf(roomId);
-      const changed = [
-        ...(name === undefined ? [] : [{ roomId, type: "m.room.name", content: { name } }]),
-        ...(topic === undefined ? [] : [{ roomId, type: "m.room.topic", content: { topic } }]),
-        ...(picture.kind === "Keep" ? [] : [{ roomId, type: "m.room.avatar", content: {} }]).map((piece) =>
-          picture.kind === "Set" ? { ...piece, picture: pictureText(picture.bytes) } : piece,
-        ),
-      ];
-      await Promise.all(changed.map(pieces.run));
+      const write = (type: string, content: Content, bytes?: Uint8Array): Promise<void> =>
+        pieces.run(present({ roomId, type, content, picture: bytes && pictureText(bytes) }));
+      await Promise.all([
+        name !== undefined && write("m.room.name", { name }),
+        topic !== undefined && write("m.room.topic", { topic }),
+        picture.kind !== "Keep" && write("m.room.avatar", {}, picture.kind === "Set" ? picture.bytes : undefined),
+      ]);
     },
 
     moveChannel: channelMoving(context, book),
@@ -295,18 +257,15 @@ export function roomSettingsOperations(
   };
 }
 
-type DeletionStep = readonly [string, () => Promise<void>];
-
-async function runStep([step, run]: DeletionStep): Promise<void> {
-  try {
-    await run();
-  } catch (error) {
+/** For a `catch`: says at which step a deletion failed. */
+const failedAt =
+  (step: string) =>
+  (error: unknown): never => {
     const message = `DeleteChannelFailed: ${step}: ${reasonOf(error)}`;
     if (!(error instanceof HomeserverError)) throw new CoreError({ kind: "Failed", message });
     const { kind, code, retryAfterMs } = error;
     throw new HomeserverError(present({ kind, message, code, retryAfterMs }));
-  }
-}
+  };
 
 /** The addresses that a room's own state names, as far as they are the homeserver's to take away. */
 function ownAliases({ alias, alt_aliases: others }: Content, serverName: string): readonly string[] {

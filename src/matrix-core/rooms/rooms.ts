@@ -2,15 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { ListedRoom } from "../../shared/core-port/listed-room.ts";
 import type { SharedRoom } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type {
-  InviteLink,
-  Rail,
-  Removal,
-  RoomListing,
-  RoomRights,
-  RoomSummary,
-  SpaceTree,
-} from "../../shared/core-port/rooms.ts";
+import type { InviteLink, Rail, Removal, RoomListing, RoomRights, SpaceTree } from "../../shared/core-port/rooms.ts";
 import type { RoomListStream } from "../../shared/core-port/streams.ts";
 import type { Batch } from "../../shared/list-diff.ts";
 import { Logger } from "../../shared/log.ts";
@@ -28,12 +20,13 @@ import { keepChannelsJoined } from "./channel-joins.ts";
 import { creatingOperations } from "./creating.ts";
 import { directMessageOperations } from "./direct-messages.ts";
 import { openDirectRooms } from "./direct-rooms.ts";
-import { openInvitations } from "./invitations.ts";
+import { isOut, openInvitations } from "./invitations.ts";
 import { invitingOperations } from "./inviting.ts";
 import { latestLines } from "./latest-line.ts";
+import type { LastWords } from "./leaving.ts";
 import { inviteLink, roomLink } from "./links.ts";
 import { openMaking } from "./making.ts";
-import { type LastWords, membershipOperations } from "./membership.ts";
+import { membershipOperations } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
 import { openPeopleOfRooms } from "./people-of-rooms.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
@@ -42,6 +35,7 @@ import { openRoomBook } from "./room-book.ts";
 import { followRoomList } from "./room-lists.ts";
 import { roomSettingsOperations } from "./room-settings.ts";
 import { sharedRoomIds } from "./shared-rooms.ts";
+import { listsOf } from "./space-map.ts";
 import { followSpace, openSpaceDirectory } from "./space-tree.ts";
 import { newestOf } from "./upgrades.ts";
 
@@ -112,8 +106,8 @@ export function startRooms(
       await arrivals.settled(roomId);
       const { isReplaced, successor } = book.entries.get(roomId) ?? {};
       book.revisit(roomId);
-      const entry = book.entries.get(roomId);
-      if (entry?.membership !== "join" || entry.summary.isSpace) return undefined;
+      const entry = book.joined(roomId);
+      if (!entry || entry.summary.isSpace) return undefined;
       const isDirect = entry.summary.isDm;
       return present({
         isDirect,
@@ -124,18 +118,15 @@ export function startRooms(
 
     async spacePlace(spaceId: string): Promise<string | undefined> {
       await arrivals.settled(spaceId);
-      if (book.entries.get(spaceId)?.membership !== "join") return undefined;
+      if (!book.joined(spaceId)) return undefined;
       const newest = newestOf(book.entries, spaceId);
-      const shown = book.spaces.find(
-        (space) => space.spaceId === newest || space.categories.some((category) => category.spaceId === newest),
-      );
-      return shown?.spaceId;
+      return book.spaces.find((space) => listsOf(space).includes(newest))?.spaceId;
     },
 
     async removal(roomId: string): Promise<Removal | undefined> {
       const room = rooms.room(roomId);
       const own = room && rooms.member(room.number, userId)?.event;
-      if (!own || !["leave", "ban"].includes(room.membership) || own.sender === userId) return undefined;
+      if (!own || !isOut(room.membership) || own.sender === userId) return undefined;
       const told = rooms.kept<readonly string[]>(TOLD_REMOVALS) ?? [];
       if (told.includes(own.event_id)) return undefined;
       rooms.keep(TOLD_REMOVALS, [...told, own.event_id].slice(-REMOVALS_KEPT));
@@ -163,14 +154,11 @@ export function startRooms(
 
     async sharedRooms(person: string): Promise<readonly SharedRoom[]> {
       const shared = await sharedRoomIds(context, person);
-      /** A category opens no place of its own, and says nothing more beside its space. */
+      /** They open no place of their own, and say nothing more beside their space. */
       const categories = book.spaces.flatMap((space) => (shared.has(space.spaceId) ? space.categories : []));
-      const isCategory = ({ roomId }: RoomSummary): boolean => categories.some(({ spaceId }) => spaceId === roomId);
-      return [...book.entries.values()]
-        .filter(
-          ({ membership, summary, isReplaced }) => membership === "join" && !isReplaced && shared.has(summary.roomId),
-        )
-        .filter(({ summary }) => !isCategory(summary))
+      return [...shared.difference(new Set(categories.map(({ spaceId }) => spaceId)))]
+        .flatMap((roomId) => book.joined(roomId) ?? [])
+        .filter(({ isReplaced }) => !isReplaced)
         .sort((a, b) => b.lastActivity - a.lastActivity)
         .map(({ summary: { roomId, displayName, isSpace, avatarIndex, initials, avatarUrl } }) =>
           present({ roomId, name: displayName, isSpace, avatarIndex, initials, avatarUrl }),

@@ -3,6 +3,7 @@ import { within } from "../../shared/within.ts";
 import { texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { isOut } from "./invitations.ts";
 
 const log = new Logger("matrix-core/rooms/shared-rooms");
 
@@ -39,7 +40,6 @@ export async function sharedRoomIds(
     if (!told.shared.has(userId)) await within(PATIENCE_MS, asking);
   }
   const known = rooms.roomsOf(userId).map((room) => rooms.idOf(room) ?? "");
-  const hasLeft = (roomId: string): boolean =>
-    ["leave", "ban"].includes(rooms.memberIn(roomId, userId)?.membership ?? "");
+  const hasLeft = (roomId: string): boolean => isOut(rooms.memberIn(roomId, userId)?.membership);
   return new Set([...known, ...(told.shared.get(userId) ?? []).filter((roomId) => !hasLeft(roomId))]);
 }

@@ -1,4 +1,5 @@
 import type { RoomPlace } from "../../shared/core-port/rooms.ts";
+import { compareTexts } from "../text/name-order.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";
 
 /** A space as the arrangement of rooms knows it; the reader need not be in it when a joined space lists it. */
@@ -13,6 +14,12 @@ export interface MappedSpace extends SpaceNode {
   /** In the order of the space; the spaces within a category follow it. */
   readonly categories: readonly SpaceNode[];
 }
+
+/** The ids of a space and of its categories, each of which can list channels. */
+export const listsOf = ({ spaceId, categories }: MappedSpace): readonly string[] => [
+  spaceId,
+  ...categories.map((category) => category.spaceId),
+];
 
 /** Which space lists what, worked out from all spaces at once. */
 export interface SpaceMap {
@@ -84,11 +91,8 @@ export function mapSpaces(joined: readonly RoomEntry[], others: readonly SpaceNo
 }
 
 /** As the reader ordered them on any device, then as they were joined. */
-function inRailOrder(a: RoomEntry, b: RoomEntry): number {
-  if (a.order !== b.order) {
-    if (a.order === undefined) return 1;
-    if (b.order === undefined) return -1;
-    return a.order < b.order ? -1 : 1;
-  }
-  return a.since - b.since || (a.summary.roomId < b.summary.roomId ? -1 : 1);
-}
+const inRailOrder = (a: RoomEntry, b: RoomEntry): number =>
+  Number(a.order === undefined) - Number(b.order === undefined) ||
+  compareTexts(a.order ?? "", b.order ?? "") ||
+  a.since - b.since ||
+  compareTexts(a.summary.roomId, b.summary.roomId);

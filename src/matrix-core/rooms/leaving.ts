@@ -6,15 +6,22 @@ import { HomeserverError, whereRefusedForGood } from "../session/homeserver-erro
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { Arrivals } from "./arrivals.ts";
-import { LEFT_WITH_SPACES } from "./channel-joins.ts";
+import { LEFT_WITH_SPACES, leftWithSpaces } from "./channel-joins.ts";
+import { isInside } from "./invitations.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
-import type { MappedSpace } from "./space-map.ts";
+import { listsOf, type MappedSpace } from "./space-map.ts";
 import { goesOnElsewhere, withEarlierRooms } from "./upgrades.ts";
 
-const log = new Logger("matrix-core/rooms/space-leaving");
+const log = new Logger("matrix-core/rooms/leaving");
 
+const DEPARTURE_LIMIT_MS = 5000;
+/**
+ * A room is left once its reader's last words are out, or none has got on for so long: some homeservers take one in a
+ * while.
+ */
+const LAST_WORDS_MS = 30_000;
 const LEFT_AT_ONCE = 5;
 const LISTED_WITH_SPACE = 200;
 
@@ -26,21 +33,39 @@ interface Leaving {
   readonly joins: readonly string[];
 }
 
-/** Leaves a room by an errand. */
-type Leave = (errand: Errand, roomId: string) => Promise<void>;
+export interface LastWords {
+  /** Waits until none of a room's messages is on its way out, but at most so long for any of them to get on. */
+  readonly messagesSettled: (roomId: string, atMostMs: number, end?: AbortSignal) => Promise<void>;
+}
 
-/**
- * Leaves a space with all its channels and categories but those that another space of the reader's lists too. `leaveNow`
- * leaves one of them, and `leave` the space itself, of which the lists have heard then.
- */
-export function spaceLeaving(
+/** Leaves rooms, and spaces with all their channels and categories but those that another space of the reader's lists too. */
+export function openLeaving(
   context: SessionContext,
   book: RoomBook,
   arrivals: Arrivals,
-  leaveNow: Leave,
-  leave: Leave,
-): Record<"leaveSpace" | "leaveRoom" | "stay", (roomId: string) => Promise<void>> {
+  { messagesSettled }: LastWords,
+) {
   const { homeserver, rooms, userId } = context;
+
+  const isIn = (roomId: string): boolean => isInside(rooms.room(roomId)?.membership);
+  /** Leaves a room once its reader's last words are out, unless they have come back by then. */
+  const leaveNow = async ({ homeserver, end }: Errand, roomId: string): Promise<void> => {
+    await messagesSettled(roomId, LAST_WORDS_MS, end);
+    await arrivals.giveUp(roomId);
+    const isThere = (await arrivals.isComing(roomId)) || isIn(roomId);
+    end.throwIfAborted();
+    if (!isThere) return;
+    const began = performance.now();
+    // Whoever was put out while they were asked has what they want.
+    await homeserver
+      .leaveRoom(roomId)
+      .catch((error: unknown) => arrivals.unlessDone(error, performance.now() - began, () => !isIn(roomId)));
+  };
+  /** Leaves a room so, and the lists have heard of it then. */
+  const leaveBy = async (errand: Errand, roomId: string): Promise<void> => {
+    await leaveNow(errand, roomId);
+    await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
+  };
 
   const ownEvent = (roomId: string): MatrixEvent | undefined => rooms.memberIn(roomId, userId)?.event;
   /** Whether the reader has come back to a room since, on whichever device. A new name of theirs is no return. */
@@ -84,9 +109,7 @@ export function spaceLeaving(
         const isBack = await Promise.all([spaceId, ...leaving.roomIds].map((roomId) => isBackIn(leaving, roomId)));
         if (isBack.includes(true)) return;
       }
-      rooms.keep(LEFT_WITH_SPACES, [
-        ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...leaving.roomIds]),
-      ]);
+      rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces(rooms).union(new Set(leaving.roomIds))]);
       const roomIds = [...leaving.roomIds, ...(await invitedWith(spaceId, errand))];
       const someAtOnce = atOnce(LEFT_AT_ONCE);
       const leaveOne = async (roomId: string): Promise<void> => {
@@ -102,12 +125,12 @@ export function spaceLeaving(
       const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
       const failure = outcomes.find((outcome) => outcome.status === "rejected");
       errand.end.throwIfAborted();
-      await leave(errand, spaceId);
+      await leaveBy(errand, spaceId);
       errand.begin();
       if (failure) throw failure.reason;
     },
   });
-  /** Whoever comes back while that waits for the homeserver stays. */
+  /** Whoever comes back while that waits for the homeserver stays. Completes once no request to leave is on its way. */
   const stay = (roomId: string): Promise<void> =>
     leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId));
   arrivals.follow((roomId) => void stay(roomId));
@@ -123,28 +146,21 @@ export function spaceLeaving(
   };
 
   return {
-    leaveSpace(spaceId) {
+    leaveSpace(spaceId: string): Promise<void> {
       const mapped = book.spaceOf(spaceId);
+      if (!mapped) return leaveFrom(spaceId, []);
       const others = book.spaces.filter((space) => space !== mapped);
-      const kept = new Set(
-        others.flatMap((space) => [
-          ...space.categories.map((category) => category.spaceId),
-          ...roomsOfSpace(book, space).map((room) => room.summary.roomId),
-        ]),
-      );
-      const parts = mapped ? partsOf(rooms, book, mapped).map((room) => room.summary.roomId) : [];
+      const channels = others.flatMap((space) => roomsOfSpace(book, space));
+      const kept = new Set([...others.flatMap(listsOf), ...channels.map((room) => room.summary.roomId)]);
+      const parts = partsOf(rooms, book, mapped).map((room) => room.summary.roomId);
       // Whoever came a moment ago may be in channels of which no list knows yet.
-      const coming = [mapped, ...(mapped?.categories ?? [])]
-        .flatMap((list) => list?.children ?? [])
-        .map(({ roomId }) => roomId)
-        .filter(arrivals.isOnTheWay);
-      return leaveFrom(
-        spaceId,
-        [...new Set([...parts, ...coming])].filter((id) => !kept.has(id)),
-      );
+      const listed = [mapped, ...mapped.categories].flatMap(({ children }) => children.map(({ roomId }) => roomId));
+      const goingToo = [...parts, ...listed.filter(arrivals.isOnTheWay)].filter((id) => !kept.has(id));
+      return leaveFrom(spaceId, goingToo);
     },
     /** It is left as a space without channels is, and an invitation is declined so. */
-    leaveRoom: (roomId) => leaveFrom(roomId, []),
+    leaveRoom: (roomId: string): Promise<void> => leaveFrom(roomId, []),
+    leaveBy,
     stay,
   };
 }
@@ -164,16 +180,13 @@ export function namesOneOf(rooms: RoomStore, spaceIds: ReadonlySet<string>, { nu
  */
 function partsOf(rooms: RoomStore, book: RoomBook, space: MappedSpace): readonly RoomEntry[] {
   const places = new Set([space.spaceId]);
-  const joined: RoomEntry[] = [];
   const categories = space.categories.filter(({ spaceId }) => {
-    const entry = book.entries.get(spaceId);
-    if (entry?.membership === "join") {
-      if (!namesOneOf(rooms, places, entry)) return false;
-      joined.push(entry);
-    }
-    places.add(spaceId);
-    return true;
+    const entry = book.joined(spaceId);
+    const isPart = !entry || namesOneOf(rooms, places, entry);
+    if (isPart) places.add(spaceId);
+    return isPart;
   });
+  const joined = categories.flatMap(({ spaceId }) => book.joined(spaceId) ?? []);
   const channels = roomsOfSpace(book, { ...space, categories });
   return [...channels.filter((room) => !room.summary.isPrivate || namesOneOf(rooms, places, room)), ...joined];
 }
