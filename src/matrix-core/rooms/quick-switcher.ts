@@ -10,6 +10,7 @@ import type { PeopleOfRooms } from "./people-of-rooms.ts";
 import { spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
+import { isShown } from "./room-lists.ts";
 
 const SCOPES: Readonly<Record<string, SwitchScope>> = { "@": "People", "#": "TextChannels", "*": "Spaces" };
 const MOST_RESULTS = 20;
@@ -38,17 +39,6 @@ export function quickSwitcherOperations(
       ? { kind: "Person", person }
       : { kind: "Person", person, isStranger: true };
 
-  const membersOfRooms = async (): Promise<readonly Candidate[]> =>
-    (await people()).map(({ userId, name, picture, words }) => ({
-      entry: () => personEntry(personFace(userId, name, picture)),
-      personId: userId,
-      words,
-      lastActivity: 0,
-      isDistant: true,
-    }));
-
-  const isOpen = (entry: RoomEntry): boolean =>
-    entry.membership === "join" && !entry.summary.isSpace && !entry.isReplaced;
   /** A conversation of two is offered as the person. */
   const roomCandidate = ({ summary, lastActivity }: RoomEntry): Candidate => {
     const { roomId, displayName, partnerId, avatarUrl } = summary;
@@ -72,7 +62,7 @@ export function quickSwitcherOperations(
     const found: Candidate[] = [];
     if (scope !== "Spaces") {
       for (const entry of book.entries.values()) {
-        if (!isOpen(entry)) continue;
+        if (!isShown(entry)) continue;
         const isPerson = entry.summary.partnerId !== undefined;
         if (scope === "Everything" || isPerson === (scope === "People")) found.push(roomCandidate(entry));
       }
@@ -86,9 +76,10 @@ export function quickSwitcherOperations(
     if (isSearch && (scope === "Everything" || scope === "People")) {
       // A conversation may have a name of its own: whoever it is with is found by theirs too.
       const partners = new Map(found.map(({ personId, lastActivity }) => [personId, lastActivity]));
-      for (const member of await membersOfRooms()) {
-        const lastActivity = partners.get(member.personId);
-        found.push(lastActivity === undefined ? member : { ...member, lastActivity, isDistant: false });
+      for (const { userId, name, picture, words } of await people()) {
+        const entry = (): SwitchEntry => personEntry(personFace(userId, name, picture));
+        const lastActivity = partners.get(userId) ?? 0;
+        found.push({ entry, personId: userId, words, lastActivity, isDistant: !partners.has(userId) });
       }
     }
     return found;
@@ -124,7 +115,7 @@ export function quickSwitcherOperations(
       void people();
       return recentRooms()
         .flatMap((roomId) => book.entries.get(roomId) ?? [])
-        .filter(isOpen)
+        .filter(isShown)
         .map(roomCandidate)
         .filter(eachPersonOnce())
         .slice(0, MOST_PREVIOUS)

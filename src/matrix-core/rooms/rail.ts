@@ -7,7 +7,7 @@ import { faceOf } from "../events/face.ts";
 import type { Follower } from "../interface.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";
-import { byActivity, isOnItsOwn } from "./room-lists.ts";
+import { byActivity, isOnItsOwn, isShown } from "./room-lists.ts";
 import type { EntryChange } from "./sorted-list.ts";
 import type { MappedSpace } from "./space-map.ts";
 
@@ -39,8 +39,7 @@ export function listedRooms(book: RoomBook, children: readonly SpaceChild[]): Ro
 }
 
 /** Whether a space may show the room; direct conversations stand on Home alone. */
-export const isListed = (entry: RoomEntry): boolean =>
-  entry.membership === "join" && !entry.summary.isSpace && !entry.summary.isDm && !entry.isReplaced;
+export const isListed = (entry: RoomEntry): boolean => isShown(entry) && !entry.summary.isDm;
 
 export function spaceSummaryOf(book: RoomBook, mapped: MappedSpace): SpaceSummary {
   const { spaceId, displayName } = mapped;
@@ -67,9 +66,7 @@ function railOf(book: RoomBook, placement: RoomsPlacement, latest: LatestLine): 
     if (isOnItsOwn(entry)) {
       own.push(entry);
       if (placement !== "Server" && entry.summary.unreadMentions > 0) waiting.push(entry);
-    } else if (entry.membership === "join" && entry.summary.isDm && !entry.isReplaced && isHeard(entry)) {
-      waiting.push(entry);
-    }
+    } else if (isShown(entry) && entry.summary.isDm && isHeard(entry)) waiting.push(entry);
   }
   return {
     spaces: book.spaces.map((mapped) => spaceSummaryOf(book, mapped)),
@@ -104,16 +101,9 @@ export function followRail(
 function isOnRail({ before, after }: EntryChange<RoomEntry>): boolean {
   if (!before || !after || after.summary.isDm || after.summary.isSpace) return true;
   if (after.summary.unreadMentions > 0 && isOnItsOwn(after)) return true;
-  const { isUnread, isMuted, unreadMentions, isDm } = before.summary;
-  return (
-    before.membership !== after.membership ||
-    isUnread !== after.summary.isUnread ||
-    isMuted !== after.summary.isMuted ||
-    unreadMentions !== after.summary.unreadMentions ||
-    isDm !== after.summary.isDm ||
-    before.isInSpace !== after.isInSpace ||
-    before.isReplaced !== after.isReplaced
-  );
+  const shown = ({ membership, isInSpace, isReplaced, summary }: RoomEntry): string =>
+    [membership, isInSpace, isReplaced, summary.isDm, summary.isUnread, summary.isMuted, summary.unreadMentions].join();
+  return shown(before) !== shown(after);
 }
 
 /** Follows something that is made from the rooms: the current one at once, then each that differs. */

@@ -8,7 +8,8 @@ import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import { type ListRule, SortedList } from "./sorted-list.ts";
 
-const isShown = (entry: RoomEntry): boolean =>
+/** Whether the reader is in a room that is no space, and not in one in which it goes on. */
+export const isShown = (entry: RoomEntry): boolean =>
   entry.membership === "join" && !entry.isReplaced && !entry.summary.isSpace;
 const isConversation = (entry: RoomEntry): boolean => isShown(entry) && entry.summary.isDm && !entry.isClosed;
 /** The rooms that the lists show outside of every space. */

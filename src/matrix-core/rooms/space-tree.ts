@@ -1,4 +1,4 @@
-import type { JoinableRoom, SpaceCategory, SpaceTree } from "../../shared/core-port/rooms.ts";
+import type { JoinableRoom, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
 import type { Follower } from "../interface.ts";
@@ -23,27 +23,17 @@ const MOST_PAGES = 5;
 /** A large space takes a homeserver long the first time, and what stands before it may not wait so long. */
 const TRIES = 5;
 
-/** What a space lists beyond the rooms that the reader is in. Only the homeserver knows it. */
-export interface SpaceDirectory {
-  /** Rooms that the reader may join, by id, with their names. */
-  readonly joinable: ReadonlyMap<string, string>;
-  /** The rooms and spaces among what was listed that open to the members of a space which the reader is in. */
-  readonly forMembers: ReadonlySet<string>;
-  /** Asks the homeserver for everything below the space; gives the rooms found. */
-  load(spaceId: string): Promise<readonly HierarchyRoom[]>;
-}
+export type SpaceDirectory = ReturnType<typeof openSpaceDirectory>;
 
-export function openSpaceDirectory(
-  { homeserver, rooms: store, closing }: SessionContext,
-  book: RoomBook,
-): SpaceDirectory {
+/** What a space lists beyond the rooms that the reader is in. Only the homeserver knows it. */
+export function openSpaceDirectory({ homeserver, rooms: store, closing }: SessionContext, book: RoomBook) {
   const joinable = new Map(store.kept<readonly (readonly [string, string])[]>(JOINABLE));
   const forMembers = new Set<string>();
   const isForMembers = (room: HierarchyRoom): boolean => {
     const isRestricted = room.join_rule === "restricted" || room.join_rule === "knock_restricted";
     // Most servers name no rooms there; they list only what the reader may see by being in one of them.
     const { allowed_room_ids: allowed } = room;
-    return isRestricted && (!allowed || allowed.some((id) => book.entries.get(id)?.membership === "join"));
+    return isRestricted && (!allowed || allowed.some(book.joined));
   };
   const mayJoin = (room: HierarchyRoom): boolean =>
     // The homeserver lists a channel also for those who are banned from it.
@@ -61,9 +51,12 @@ export function openSpaceDirectory(
       { tries: TRIES, closing },
     );
   return {
+    /** Rooms that the reader may join, by id, with their names. */
     joinable,
+    /** The rooms and spaces among what was listed that open to the members of a space which the reader is in. */
     forMembers,
-    async load(spaceId) {
+    /** Asks the homeserver for everything below the space. */
+    async load(spaceId: string): Promise<void> {
       const rooms: HierarchyRoom[] = [];
       let from: string | undefined;
       for (let page = 0; page < MOST_PAGES; page++) {
@@ -89,15 +82,14 @@ export function openSpaceDirectory(
       }
       store.keep(JOINABLE, [...joinable]);
       book.learnSpaces(spaces);
-      return rooms;
     },
   };
 }
 
 /** A space with its channels in categories; none while the reader is not in it. */
 function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): SpaceTree | undefined {
-  const entry = book.entries.get(spaceId);
-  if (entry?.membership !== "join" || !entry.summary.isSpace) return undefined;
+  const entry = book.joined(spaceId);
+  if (!entry?.summary.isSpace) return undefined;
   const mapped = book.spaceOf(spaceId) ?? { ...nodeOf(entry), categories: [] };
   const joinableOf = (children: readonly SpaceChild[]): JoinableRoom[] => {
     const successors = new Set(listedRooms(book, children).map((room) => room.successor));
@@ -105,23 +97,20 @@ function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): Spa
       const displayName = directory.joinable.get(roomId);
       // The reader is about to be in it, where its old room stands until then.
       const isNext = successors.has(roomId) && directory.forMembers.has(roomId);
-      const isIn = book.entries.get(roomId)?.membership === "join";
-      return displayName === undefined || isNext || isIn ? [] : [{ roomId, displayName, via }];
+      return displayName === undefined || isNext || book.joined(roomId) ? [] : [{ roomId, displayName, via }];
     });
   };
-  const categories = mapped.categories.map(
-    (category): SpaceCategory => ({
-      spaceId: category.spaceId,
-      displayName: category.displayName,
-      rooms: listedRooms(book, category.children).map((room) => room.summary),
-      joinable: joinableOf(category.children),
-    }),
-  );
+  const channelsOf = ({ children }: SpaceNode) => ({
+    rooms: listedRooms(book, children).map((room) => room.summary),
+    joinable: joinableOf(children),
+  });
   return {
     space: spaceSummaryOf(book, mapped),
-    rooms: listedRooms(book, mapped.children).map((room) => room.summary),
-    joinable: joinableOf(mapped.children),
-    categories,
+    ...channelsOf(mapped),
+    categories: mapped.categories.map((category) => {
+      const { spaceId, displayName } = category;
+      return { spaceId, displayName, ...channelsOf(category) };
+    }),
     editable: roomsOfSpace(book, mapped)
       .filter((room) => room.isEditable)
       .map((room) => room.summary.roomId),
@@ -172,8 +161,7 @@ export function followSpace(
   const unfollowBook = book.follow((_, spacesChanged) => spacesChanged && loadAnew());
   // A room that was left can be joined again, and so can one whose ban was lifted.
   const unfollowRooms = changes.follow(({ rooms }) => {
-    const isOutside = (roomId: string): boolean => book.entries.get(roomId)?.membership !== "join";
-    if ([...rooms.values()].some(({ roomId, summary }) => summary && isOutside(roomId))) loadAnew();
+    if ([...rooms.values()].some(({ roomId, summary }) => summary && !book.joined(roomId))) loadAnew();
   });
   return {
     close() {
