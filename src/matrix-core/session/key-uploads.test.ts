@@ -5,10 +5,13 @@ const KEYS = { one_time_keys: { "signed_curve25519:A": {}, "signed_curve25519:B"
 const DEVICE = { device_keys: { device_id: "A" } };
 
 /**
- * Uploads keys as a device does; a homeserver answers with each status in turn: 0 where the answer is lost, and -1 where the
- * upload is.
+ * Uploads keys as a device does, some of them together; a homeserver answers with each status in turn: 0 where the answer is
+ * lost, and -1 where the upload is.
  */
-async function upload(bodies: readonly object[], ...statuses: readonly number[]): Promise<readonly object[]> {
+async function upload(
+  bodies: readonly (object | readonly object[])[],
+  ...statuses: readonly number[]
+): Promise<readonly object[]> {
   const taken: object[] = [];
   const left = [...statuses];
   let held = 0;
@@ -24,10 +27,11 @@ async function upload(bodies: readonly object[], ...statuses: readonly number[])
       return Response.json({ one_time_key_counts: { signed_curve25519: held } }, { status });
     }),
   );
-  for (const body of bodies) {
+  const post = (body: object): Promise<unknown> => {
     const init = { method: "POST", body: JSON.stringify(body) };
-    await send("https://talvero.test/_matrix/client/v3/keys/upload", init).catch(() => undefined);
-  }
+    return send("https://talvero.test/_matrix/client/v3/keys/upload", init).catch(() => undefined);
+  };
+  for (const together of bodies) await Promise.all([together].flat().map(post));
   return taken;
 }
 
@@ -55,4 +59,9 @@ test.each([
 ])("nobody hears of a new device without keys where the first upload of them %s", async (_, statuses, taken) => {
   const first = { ...DEVICE, ...KEYS };
   expect(await upload([first, first], ...statuses)).toEqual(taken);
+});
+
+test("a new device's keys go up once where two uploads of them begin together", async () => {
+  const first = { ...DEVICE, ...KEYS };
+  expect(await upload([[first, first]])).toEqual([KEYS, DEVICE, { one_time_keys: {} }, DEVICE]);
 });

@@ -1,4 +1,5 @@
-import { count, record, text } from "../matrix-event.ts";
+import { atOnce } from "../at-once.ts";
+import { type Content, count, record, text } from "../matrix-event.ts";
 import { pathOf } from "./request-nature.ts";
 
 const isKeyUpload = (resource: Parameters<typeof fetch>[0]): boolean => pathOf(resource).endsWith("/keys/upload");
@@ -47,9 +48,12 @@ export class OneTimeKeys {
    * no more for long. Of a device that nobody knows no key was given away: those that never arrived go up again.
    */
   firstOnesFirst(send: typeof fetch): typeof fetch {
-    return async (resource, init) => {
-      const { device_keys, ...keys } = isKeyUpload(resource) ? JSON.parse(text(init?.body) ?? "{}") : {};
-      if (!device_keys || !keys.one_time_keys) return send(resource, init);
+    const inTurn = atOnce(1);
+    const sendInTwo = async (
+      resource: Parameters<typeof fetch>[0],
+      init: RequestInit | undefined,
+      { device_keys, ...keys }: Content,
+    ): Promise<Response> => {
       const upload = { ...init, body: JSON.stringify(keys) };
       for (let tries = 1; ; tries += 1) {
         const answer = await send(resource, upload);
@@ -63,6 +67,12 @@ export class OneTimeKeys {
         this.#forget(upload.body);
       }
       return send(resource, { ...init, body: JSON.stringify({ device_keys }) });
+    };
+    return async (resource, init) => {
+      const body: Content = isKeyUpload(resource) ? JSON.parse(text(init?.body) ?? "{}") : {};
+      if (!body.device_keys || !body.one_time_keys) return send(resource, init);
+      // Beside another one it would find no keys there, and send again what is given away by then.
+      return inTurn(() => sendInTwo(resource, init, body));
     };
   }
 
