@@ -23,6 +23,7 @@ import { standInForIncoming } from "./event-stand-in.ts";
 import { openKeyBackup } from "./key-backup.ts";
 import { guardKeys } from "./key-guard.ts";
 import { openLateKeys } from "./late-keys.ts";
+import { handInDevice } from "./own-device.ts";
 import { askForDevices } from "./people-devices.ts";
 import { openRoomKeys } from "./room-keys.ts";
 
@@ -89,6 +90,8 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     await crypto.olmMachine.registerRoomKeyUpdatedCallback(keysCame);
     // That a key will not come is told as late as a key is.
     await crypto.olmMachine.registerRoomKeysWithheldCallback(keysCame);
+    // The first sync of a large account takes long.
+    handInDevice(crypto).catch((error: unknown) => log.info("the device's keys go up after the first sync", { error }));
   };
 
   const layer = new CryptoLayer({ open, prepare, onPutAway: () => roomKeys.forget(), closing: closing.signal });

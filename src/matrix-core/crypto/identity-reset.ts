@@ -13,6 +13,7 @@ import { OUTDATED_RECOVERY } from "./identity-facts.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { type Approval, approvalOf, withPassword } from "./interactive-approval.ts";
 import { newRecovery } from "./new-recovery.ts";
+import { signDevice } from "./own-device.ts";
 import { askForDevices } from "./people-devices.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 
@@ -150,5 +151,5 @@ export async function takeIdentity(
   if (!taken.hasMaster || !taken.hasSelfSigning || !taken.hasUserSigning) {
     throw new Error("the new identity was not taken over");
   }
-  await crypto.crossSignDevice(deviceId);
+  await signDevice(crypto, deviceId);
 }

@@ -10,6 +10,7 @@ import { judgeBackup, NO_IDENTITIES, WANTS_APPROVAL } from "./identity-facts.ts"
 import { startIdentityReset } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { newRecovery } from "./new-recovery.ts";
+import { signDevice } from "./own-device.ts";
 import { recovering } from "./recovering.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import { type IdentityFacts, needsBackupKey, refusalOf } from "./recovery-state.ts";
@@ -91,7 +92,7 @@ export function recoveryOperations(
     if (facts.hasIdentity) {
       const crypto = await link.crypto();
       // The identity may have been taken over and its signature not sent.
-      if (!facts.isVerified) await crypto.crossSignDevice(deviceId);
+      if (!facts.isVerified) await signDevice(crypto, deviceId);
       return newRecovery(crypto, holder, context);
     }
     const recoveryKey = await makeFirstIdentity().catch(async (error: unknown) => {

@@ -273,6 +273,26 @@ test("signs its device with a new identity also where that failed at first", asy
   expect(await session.devices()).toContainEqual(expect.objectContaining({ isThisDevice: true, isVerified: true }));
 });
 
+test("sets recovery up only where others can write to the device from then on, and find it signed", async () => {
+  let isBusy = true;
+  proxy.intercept((_, path) => {
+    // The homeserver is through with everything else before it comes to the device's keys.
+    if (path.endsWith("/device_signing/upload")) setTimeout(() => (isBusy = false), 3000);
+    return isBusy && path.endsWith("/keys/upload") ? { status: 503, body: {} } : undefined;
+  });
+  const session = await signIn(ada, proxy.address);
+  await stepOf(session)({ kind: "SetUp" });
+  await session.setUpRecovery();
+  const known = await ada.call<{ device_keys: Record<string, Record<string, { signatures: object }>> }>(
+    "POST",
+    "/keys/query",
+    { device_keys: { [ada.userId]: [] } },
+  );
+  const signatures = Object.values(known.device_keys[ada.userId] ?? {}).map((device) => device.signatures);
+  // Its own signature, and the identity's.
+  expect(signatures.map((each) => Object.keys(Object.values(each)[0] ?? {}).length)).toEqual([2]);
+});
+
 test("never replaces an identity that another device made meanwhile", async () => {
   const [late, first] = [await signIn(ada, proxy.address), await signIn(ada)];
   await Promise.all([stepOf(late)({ kind: "SetUp" }), stepOf(first)({ kind: "SetUp" })]);
