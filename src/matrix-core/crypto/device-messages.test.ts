@@ -40,10 +40,12 @@ function device(learn: () => Promise<void>) {
   const handed: string[] = [];
   const asked: string[] = [];
   const announced: string[] = [];
+  const counts = new Set<number | undefined>();
   const crypto = {
     olmMachine: {
       getDevice: async () => undefined,
-      receiveSyncChanges: async (events: string) => {
+      receiveSyncChanges: async (events: string, _: unknown, keys: ReadonlyMap<string, number>) => {
+        counts.add(keys.get("signed_curve25519"));
         const taken: MatrixEvent[] = JSON.parse(events);
         handed.push(...taken.map(({ sender, type }) => `${sender} ${type.split(".").at(-1)}`));
         return taken.map(({ content, ...event }) => ({
@@ -59,8 +61,9 @@ function device(learn: () => Promise<void>) {
     return learn();
   };
   const take = openDeviceMessages({ userId: KIM, isMet: (person) => person === BEN, learnKeys });
-  const hear = (...events: BareEvent[]) => take(crypto, { next_batch: "1", to_device: { events } });
-  return { hear, handed, asked, announced };
+  const quiet = { next_batch: "1", device_one_time_keys_count: { signed_curve25519: 50 } };
+  const hear = (...events: BareEvent[]) => take(crypto, { ...quiet, to_device: { events } });
+  return { hear, handed, asked, announced, counts };
 }
 const request = (sender: string) => ({
   ...{ type: VERIFICATION_REQUEST, sender },
@@ -69,7 +72,7 @@ const request = (sender: string) => ({
 
 test("a request for a verification waits for its sender's devices with what belongs to it, and holds up nothing else", async () => {
   const answered = Promise.withResolvers<void>();
-  const { hear, handed, asked, announced } = device(() => answered.promise);
+  const { hear, handed, asked, announced, counts } = device(() => answered.promise);
   const key = { type: "m.room.encrypted", sender: BEN, content: {} };
   await hear(request(BEN), key);
   await hear({ type: "m.key.verification.cancel", sender: BEN, content: { transaction_id: "1" } }, request(BEN), key);
@@ -80,6 +83,7 @@ test("a request for a verification waits for its sender's devices with what belo
   await hear(request(BEN));
   expect(asked).toEqual([BEN]);
   expect(announced[0]).toBe(BEN);
+  expect([...counts]).toEqual([50]);
 });
 
 test("whoever shares no room with the reader has nothing asked, and asks for nothing", async () => {

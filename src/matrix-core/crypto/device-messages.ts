@@ -84,7 +84,8 @@ export function openDeviceMessages({ userId, isMet, learnKeys }: DeviceMessagesO
         if (!learnt) events.push(event);
         void learnt?.then(() =>
           orNothing(async () => {
-            await inTurn(() => hand(crypto, [event], {}, isHeard));
+            // Without the count the layer makes as many keys again, and soon forgets those that others still get.
+            await inTurn(() => hand(crypto, [event], { ...answer, device_lists: {} }, isHeard));
             await crypto.outgoingRequestsManager.doProcessOutgoingRequests();
           }),
         );
