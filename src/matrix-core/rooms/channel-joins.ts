@@ -6,10 +6,10 @@ import type { SessionContext } from "../session/session-context.ts";
 import { askAgain } from "../session/wait-after.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { Arrivals } from "./arrivals.ts";
-import { isOut } from "./invitations.ts";
 import type { RoomBook } from "./room-book.ts";
 import { isJoinedSpace } from "./room-entry.ts";
 import type { SpaceDirectory } from "./space-tree.ts";
+import { isOut } from "./standing.ts";
 
 const log = new Logger("matrix-core/rooms/channel-joins");
 
@@ -52,7 +52,6 @@ export function keepChannelsJoined(
     );
   };
   const isSuggested = (roomId: string): boolean => suggested().some((channel) => channel.roomId === roomId);
-  const isIn = (roomId: string): boolean => book.joined(roomId) !== undefined;
   const remember = (roomIds: readonly string[]): void => {
     for (const roomId of roomIds) known.add(roomId);
     rooms.keep(KEPT, [...known]);
@@ -109,7 +108,7 @@ export function keepChannelsJoined(
       if (end.signal.aborted) return;
       // The reader may have left the space by now.
       if (!isSuggested(roomId) || untold.has(spaceId)) continue;
-      if (!isIn(roomId)) {
+      if (!book.joined(roomId)) {
         const own = new AbortController();
         joining = { roomId, end: own };
         const signal = AbortSignal.any([end.signal, own.signal]);
@@ -122,7 +121,7 @@ export function keepChannelsJoined(
         } catch (error) {
           log.debug("a channel of a space could not be joined", { roomId, error });
           if (own.signal.aborted) {
-            if (!isIn(roomId)) continue;
+            if (!book.joined(roomId)) continue;
           } else if (isOffline(error)) throw error;
           else if (error instanceof HomeserverError && error.mayPass) {
             hitch = error;
@@ -145,7 +144,7 @@ export function keepChannelsJoined(
   });
   const unfollow = book.follow((changes, spacesChanged) => {
     // The reader may be quicker, and out again by the time that the homeserver takes another join.
-    if (joining && isIn(joining.roomId)) joining.end.abort();
+    if (joining && book.joined(joining.roomId)) joining.end.abort();
     const goesOn = changes.some(({ before, after }) => before?.successor !== after?.successor);
     if (!(spacesChanged || goesOn) || rooms.kept(KEPT) === undefined) return;
     if (joining && !isSuggested(joining.roomId)) joining.end.abort();

@@ -154,16 +154,8 @@ export function creatingOperations(
     },
     async previewRoom(address: string): Promise<RoomPreview> {
       const room = await about(roomAddressOf(address));
-      const { room_id: roomId, name, canonical_alias: alias, topic, avatar_url: picture } = room;
-      const displayName = givenName(name) ?? givenName(alias) ?? roomId;
-      return present({
-        roomId,
-        displayName,
-        topic: drawnTopic(topic),
-        memberCount: room.num_joined_members,
-        isSpace: room.room_type === "m.space",
-        ...faceOf(roomId, displayName, picture),
-      });
+      const { name, alias, ...shown } = seenFromOutside(room);
+      return present({ ...shown, displayName: name ?? alias ?? shown.roomId, memberCount: room.num_joined_members });
     },
     async joinRoom(address: string): Promise<JoinedRoom> {
       const { target, via: servers } = roomAddressOf(address);
@@ -190,18 +182,10 @@ export function creatingOperations(
         present({ limit: DIRECTORY_PAGE, since, filter: words === "" ? undefined : { generic_search_term: words } }),
       );
       return present({
-        rooms: page.chunk.map(({ room_id: roomId, topic, avatar_url: picture, ...room }) => {
-          const [name, alias] = [givenName(room.name), givenName(room.canonical_alias)];
-          return present({
-            roomId,
-            name,
-            alias,
-            topic: drawnTopic(topic) || undefined,
-            ...faceOf(roomId, name ?? alias ?? roomId, picture),
-            isSpace: room.room_type === "m.space",
-            isJoined: book.joined(roomId) !== undefined,
-            joinedCount: room.num_joined_members,
-          });
+        rooms: page.chunk.map((room) => {
+          const { topic, ...shown } = seenFromOutside(room);
+          const isJoined = book.joined(shown.roomId) !== undefined;
+          return present({ ...shown, topic: topic || undefined, isJoined, joinedCount: room.num_joined_members });
         }),
         next: page.next_batch,
       });
@@ -210,6 +194,16 @@ export function creatingOperations(
 }
 
 /** What a room says of itself to those who are not in it, as far as anybody reads that. */
-const drawnTopic = (topic = ""): string => drawableText(topic).trim();
+function seenFromOutside({
+  room_id: roomId,
+  topic = "",
+  avatar_url: picture,
+  room_type: type,
+  ...room
+}: RoomDescription) {
+  const [name, alias] = [givenName(room.name), givenName(room.canonical_alias)];
+  const face = faceOf(roomId, name ?? alias ?? roomId, picture);
+  return { roomId, name, alias, topic: drawableText(topic).trim(), isSpace: type === "m.space", ...face };
+}
 
 const topicOf = (topic: string): object => (topic.trim() === "" ? {} : { topic: topic.trim() });

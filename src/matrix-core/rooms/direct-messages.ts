@@ -13,12 +13,13 @@ import { showAccountData, takeOwnAccountData, writeRoomData } from "../sync/own-
 import { unknownHere } from "../unknown-here.ts";
 import type { Arrivals } from "./arrivals.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
-import { type Invitations, isOut, type Refused } from "./invitations.ts";
+import type { Invitations, Refused } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
 import type { MakeRoom } from "./making.ts";
 import type { membershipOperations } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
+import { isOut } from "./standing.ts";
 
 const FAVOURITE = "m.favourite";
 const PATIENCE_MS = 5000;

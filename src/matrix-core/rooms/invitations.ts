@@ -3,14 +3,14 @@ import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { GROUP } from "../events/own-data.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
-import { text } from "../matrix-event.ts";
 import { type Errand, notedErrands, openErrands } from "../session/errands.ts";
-import { HomeserverError, whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
+import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { learnMember } from "../sync/own-step.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { entranceOf } from "./links.ts";
 import type { RoomBook } from "./room-book.ts";
+import { isInside, isOut, toldMembership } from "./standing.ts";
 
 const log = new Logger("matrix-core/rooms/invitations");
 
@@ -32,19 +32,6 @@ export interface Refused {
   readonly error: unknown;
 }
 
-/** Puts somebody out of a room, or lets them in again, by an errand. */
-export type PutOut = (
-  errand: Errand,
-  roomId: string,
-  userId: string,
-  reason?: string,
-  verdict?: "kick" | "ban" | "unban",
-) => Promise<void>;
-
-export const isInside = (membership: unknown): boolean => membership === "join" || membership === "invite";
-/** Whoever was never there is not out of it. */
-export const isOut = (membership: unknown): boolean => membership === "leave" || membership === "ban";
-
 /** Whom the homeserver has yet to invite to a room. */
 export const guestsOf = (files: Parameters<typeof notedErrands>[0], roomId: string): readonly string[] =>
   notedErrands<Invitation>(files, INVITATIONS)
@@ -53,17 +40,6 @@ export const guestsOf = (files: Parameters<typeof notedErrands>[0], roomId: stri
 
 /** The space that a room is in, or the room itself. */
 export const outermost = (book: RoomBook, roomId: string): string => book.placeOf(roomId)?.spaceId ?? roomId;
-
-/** What the homeserver has somebody as. Not everybody in a room is known here. */
-export const toldMembership = (
-  { homeserver }: Pick<Errand, "homeserver">,
-  roomId: string,
-  userId: string,
-): Promise<string | undefined> =>
-  homeserver.stateContent(roomId, "m.room.member", userId).then(
-    ({ membership }) => text(membership),
-    whereRefused(["NotFound"], () => undefined),
-  );
 
 export type Invitations = ReturnType<typeof openInvitations>;
 

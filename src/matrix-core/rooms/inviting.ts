@@ -19,7 +19,7 @@ import {
 } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { learnMember } from "../sync/own-step.ts";
-import { type Invitations, outermost, type PutOut, toldMembership } from "./invitations.ts";
+import { type Invitations, outermost } from "./invitations.ts";
 import type { PeopleOfRooms } from "./people-of-rooms.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -27,6 +27,7 @@ import type { RoomEntry } from "./room-entry.ts";
 import { byActivity, isShown } from "./room-lists.ts";
 import { sharedRoomIds } from "./shared-rooms.ts";
 import { listsOf } from "./space-map.ts";
+import { putOut, toldMembership } from "./standing.ts";
 
 const log = new Logger("matrix-core/rooms/inviting");
 
@@ -48,7 +49,6 @@ export function invitingOperations(
   book: RoomBook,
   people: PeopleOfRooms,
   invitations: Invitations,
-  kick: PutOut,
 ) {
   const { homeserver, rooms, userId: ownId } = context;
 
@@ -124,7 +124,7 @@ export function invitingOperations(
     if (errand.isLeft && (await toldMembership(errand, places[0] ?? roomId, userId)) === "invite") return;
     const refusals: HomeserverError[] = [];
     const noteRefusal = whereRefusedForGood((refusal) => void refusals.push(refusal));
-    for (const id of places) await kick(errand, id, userId, reason).then(errand.begin, noteRefusal);
+    for (const id of places) await putOut(errand, id, userId, reason).then(errand.begin, noteRefusal);
     if (refusals.length > 0) throw refusals[0];
   };
   const revocations = openErrands<Revocation>(context, "revocations", {

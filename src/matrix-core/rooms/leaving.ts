@@ -7,11 +7,11 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { Arrivals } from "./arrivals.ts";
 import { LEFT_WITH_SPACES, leftWithSpaces } from "./channel-joins.ts";
-import { isInside } from "./invitations.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import { listsOf, type MappedSpace } from "./space-map.ts";
+import { isInside } from "./standing.ts";
 import { goesOnElsewhere, withEarlierRooms } from "./upgrades.ts";
 
 const log = new Logger("matrix-core/rooms/leaving");

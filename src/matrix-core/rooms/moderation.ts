@@ -26,20 +26,18 @@ import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts
 import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
-import { changeState, learnMember, showGone, showState, takeOwnState } from "../sync/own-step.ts";
+import { changeState, learnMember, showGone, showState } from "../sync/own-step.ts";
 import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { type Invitations, isInside, type PutOut, toldMembership } from "./invitations.ts";
+import type { Invitations } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
+import { putOut, type Verdict } from "./standing.ts";
 
-/** What a moderator decides about somebody, and what that makes of them. */
-const MEMBERSHIP_AFTER = { kick: "leave", ban: "ban", unban: "leave" } as const satisfies Record<string, Membership>;
-
-interface Verdict {
+interface Judgement {
   readonly roomId: string;
   readonly userId: string;
   readonly reason?: string;
-  readonly verdict: keyof typeof MEMBERSHIP_AFTER;
+  readonly verdict: Verdict;
 }
 /** A role for a person, or the one that an action takes. */
 type Grant = { readonly roomId: string; readonly role: Role } & (
@@ -101,28 +99,13 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     show: (grant) => showState(context, grant.roomId, POWER_LEVELS, changing(grant)),
     work: (grant, errand) => changeState(errand.context, grant.roomId, POWER_LEVELS, "", changing(grant)),
   });
-  const mayWriteLevels = (powers: Powers): boolean => mayWriteState(powers, ownId, POWER_LEVELS);
+  /** The roles that the reader may give, the highest first. Nobody may set what stands above them. */
+  const rolesToGive = (powers: Powers): readonly Role[] =>
+    mayWriteState(powers, ownId, POWER_LEVELS)
+      ? ROLES.filter((role) => ROLE_LEVELS[role] <= levelOf(powers, ownId))
+      : [];
 
-  const putOut: PutOut = async (errand, roomId, userId, reason, verdict = "kick") => {
-    const room = roomOf(roomId);
-    const membership = MEMBERSHIP_AFTER[verdict];
-    const before = rooms.member(room, userId)?.event.event_id;
-    try {
-      await errand.homeserver[verdict](roomId, userId, reason);
-    } catch (error) {
-      const told = await toldMembership(errand, roomId, userId).catch(() => undefined);
-      // Somebody has banned them meanwhile, of which the sync tells.
-      if (verdict === "kick" && told === "ban") return;
-      // It is done all the same where only the answer was lost, or they have left by themselves.
-      if (told !== membership) throw error;
-    }
-    const now = rooms.member(room, userId);
-    // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
-    const isBack = membership === "leave" && isInside(now?.membership);
-    if (isBack && before !== undefined && now?.event.event_id !== before) return;
-    takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
-  };
-  const verdicts = openErrands<Verdict>(context, "verdicts", {
+  const verdicts = openErrands<Judgement>(context, "verdicts", {
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     stands: ({ roomId, userId }, before) => lastVerdict(rooms.memberIn(roomId, userId)?.event, before),
@@ -135,7 +118,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     },
   });
   const judge =
-    (verdict: Verdict["verdict"]) =>
+    (verdict: Verdict) =>
     async (roomId: string, userId: string, reason?: string): Promise<void> => {
       roomOf(roomId);
       await verdicts.run(present({ roomId, userId, reason, verdict }));
@@ -194,9 +177,8 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       const own = levelOf(powers, ownId);
       return ACTIONS.map((action) => {
         const needed = actionLevel(powers.levels, action);
-        // Nobody may touch what stands above them, nor set it there.
-        const isOpen = mayWriteLevels(powers) && needed <= own;
-        const choices = isOpen ? ROLES.filter((role) => ROLE_LEVELS[role] <= own).map((role) => ({ role })) : [];
+        // Nor may anybody touch what stands there.
+        const choices = needed <= own ? rolesToGive(powers).map((role) => ({ role })) : [];
         return { action, needed: roleLevelOf(needed), choices };
       });
     },
@@ -204,14 +186,11 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       const powers = powersIn(rooms, roomOf(roomId));
       const own = levelOf(powers, ownId);
       const level = levelOf(powers, userId);
-      const isOpen = mayWriteLevels(powers) && level !== MAKER_LEVEL && (userId === ownId || own > level);
+      const isOpen = level !== MAKER_LEVEL && (userId === ownId || own > level);
+      const roles = isOpen ? rolesToGive(powers).toReversed() : [];
       return {
         role: roleLevelOf(level),
-        choices: isOpen
-          ? ROLES.toReversed()
-              .filter((role) => ROLE_LEVELS[role] <= own)
-              .map((role) => ({ role, lowers: ROLE_LEVELS[role] < level }))
-          : [],
+        choices: roles.map((role) => ({ role, lowers: ROLE_LEVELS[role] < level })),
         allowed: ACTIONS.filter((action) => level >= actionLevel(powers.levels, action)),
       };
     },
@@ -223,7 +202,6 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       roomOf(roomId);
       await grants.run({ roomId, userId, role });
     },
-    putOut,
   };
 }
 

@@ -13,10 +13,10 @@ import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
-import { isInside, type PutOut } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
 import type { RoomBook } from "./room-book.ts";
 import { isJoinedSpace, type RoomEntry } from "./room-entry.ts";
+import { isInside, putOut } from "./standing.ts";
 
 const log = new Logger("matrix-core/rooms/room-settings");
 
@@ -40,7 +40,6 @@ export function roomSettingsOperations(
   context: SessionContext,
   book: RoomBook,
   leaveBy: (errand: Errand, roomId: string) => Promise<void>,
-  putOut: PutOut,
 ) {
   const { homeserver, rooms, userId: ownId, serverName, closing } = context;
 

@@ -20,7 +20,7 @@ import { keepChannelsJoined } from "./channel-joins.ts";
 import { creatingOperations } from "./creating.ts";
 import { directMessageOperations } from "./direct-messages.ts";
 import { openDirectRooms } from "./direct-rooms.ts";
-import { isOut, openInvitations } from "./invitations.ts";
+import { openInvitations } from "./invitations.ts";
 import { invitingOperations } from "./inviting.ts";
 import { latestLines } from "./latest-line.ts";
 import type { LastWords } from "./leaving.ts";
@@ -37,6 +37,7 @@ import { roomSettingsOperations } from "./room-settings.ts";
 import { sharedRoomIds } from "./shared-rooms.ts";
 import { listsOf } from "./space-map.ts";
 import { followSpace, openSpaceDirectory } from "./space-tree.ts";
+import { isOut } from "./standing.ts";
 import { newestOf } from "./upgrades.ts";
 
 const log = new Logger("matrix-core/rooms/rooms");
@@ -63,9 +64,6 @@ export function startRooms(
   const invitations = openInvitations(context, book, markDirect);
   const make = openMaking(context, book, arrivals, invitations);
   const { leaveBy, ...membership } = membershipOperations(context, book, arrivals, markDirect, { messagesSettled });
-
-  const { putOut, ...moderation } = moderationOperations(context, invitations.takeBack);
-  const settingsOfRooms = roomSettingsOperations(context, book, leaveBy, putOut);
   const conversations = directMessageOperations(context, book, arrivals, markDirect, make, invitations, membership);
 
   /** Of a category that the reader is not in, only the homeserver tells what space it belongs to, and what it lists. */
@@ -88,10 +86,10 @@ export function startRooms(
       await within(PLACE_LIMIT_MS, findPlace(roomId));
     },
     ...conversations,
-    ...invitingOperations(context, book, people, invitations, putOut),
-    ...moderation,
+    ...invitingOperations(context, book, people, invitations),
+    ...moderationOperations(context, invitations.takeBack),
     ...creatingOperations(context, book, arrivals, make),
-    ...settingsOfRooms,
+    ...roomSettingsOperations(context, book, leaveBy),
     ...quickSwitcherOperations(context, book, people, recentRooms),
 
     followRoomList: (list: RoomListStream, onChanges: (changes: Batch<ListedRoom>) => void): Follower =>

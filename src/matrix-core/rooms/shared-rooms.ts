@@ -3,7 +3,7 @@ import { within } from "../../shared/within.ts";
 import { texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { isOut } from "./invitations.ts";
+import { isOut } from "./standing.ts";
 
 const log = new Logger("matrix-core/rooms/shared-rooms");
 

@@ -1,0 +1,52 @@
+import { present } from "../../shared/core-port/present.ts";
+import { text } from "../matrix-event.ts";
+import type { Errand } from "../session/errands.ts";
+import { whereRefused } from "../session/homeserver-error.ts";
+import type { Membership } from "../storage/room-store.ts";
+import { takeOwnState } from "../sync/own-step.ts";
+
+/** What a moderator decides about somebody, and what that makes of them. */
+const MEMBERSHIP_AFTER = { kick: "leave", ban: "ban", unban: "leave" } as const satisfies Record<string, Membership>;
+export type Verdict = keyof typeof MEMBERSHIP_AFTER;
+
+export const isInside = (membership: unknown): boolean => membership === "join" || membership === "invite";
+/** Whoever was never there is not out of it. */
+export const isOut = (membership: unknown): boolean => membership === "leave" || membership === "ban";
+
+/** What the homeserver has somebody as. Not everybody in a room is known here. */
+export const toldMembership = (
+  { homeserver }: Pick<Errand, "homeserver">,
+  roomId: string,
+  userId: string,
+): Promise<string | undefined> =>
+  homeserver.stateContent(roomId, "m.room.member", userId).then(
+    ({ membership }) => text(membership),
+    whereRefused(["NotFound"], () => undefined),
+  );
+
+/** Puts somebody out of a room, or lets them in again, by an errand. */
+export async function putOut(
+  { context }: Errand,
+  roomId: string,
+  userId: string,
+  reason?: string,
+  verdict: Verdict = "kick",
+): Promise<void> {
+  const { homeserver, rooms } = context;
+  const membership = MEMBERSHIP_AFTER[verdict];
+  const before = rooms.memberIn(roomId, userId)?.event.event_id;
+  try {
+    await homeserver[verdict](roomId, userId, reason);
+  } catch (error) {
+    const told = await toldMembership(context, roomId, userId).catch(() => undefined);
+    // Somebody has banned them meanwhile, of which the sync tells.
+    if (verdict === "kick" && told === "ban") return;
+    // It is done all the same where only the answer was lost, or they have left by themselves.
+    if (told !== membership) throw error;
+  }
+  const now = rooms.memberIn(roomId, userId);
+  // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
+  const isBack = membership === "leave" && isInside(now?.membership);
+  if (isBack && before !== undefined && now?.event.event_id !== before) return;
+  takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
+}
