@@ -120,7 +120,7 @@ test("mentions are read page by page, each once, and lead to their message", asy
   core.starts("timeline", (_, around) =>
     around === "$b" ? [{ kind: "Reset", values: [message(people.kofi, "two", { eventId: "$b" })] }] : undefined,
   );
-  await page.getByRole("button", { name: "Jump" }).click();
+  await inboxOf(page).getByRole("listitem").click();
   await inboxOf(page).waitFor({ state: "detached" });
   await page.getByRole("list", { name: "Messages in seedlings" }).getByText("two").waitFor();
 });

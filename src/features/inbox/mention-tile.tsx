@@ -1,5 +1,6 @@
 import { SecondaryIconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
+import { classNames } from "../../common/controls/class-names.ts";
 import type { GlyphName } from "../../common/controls/glyphs/icons.ts";
 import { LineText } from "../../common/controls/messages/line-text.tsx";
 import { ReplyQuote } from "../../common/controls/messages/reply-quote.tsx";
@@ -24,12 +25,13 @@ interface MentionTileProps {
   readonly onRemove: () => void;
 }
 
-/** A message that mentions the reader, under the place where it stands. */
+/** A message that mentions the reader, under the place where it stands. A press anywhere on it leads there. */
 export function MentionTile({ mention, space, now, onJump, onRemove }: MentionTileProps) {
   const { room, place, message, reply } = mention;
   const colouring = nameColouringIn(room);
   return (
-    <li aria-label={room.displayName} className={styles.tile}>
+    <li aria-label={room.displayName} className={classNames(styles.tile, styles.pressable)}>
+      <button type="button" aria-hidden="true" tabIndex={-1} onClick={() => onJump()} className={styles.cover} />
       <div className={styles.head}>
         {space ? (
           <FacePicture face={space} size={AVATAR_SIZES.List} shape="Rail" />
@@ -80,7 +82,7 @@ interface TileButtonProps {
 function TileButton({ label, icon, onClick }: TileButtonProps) {
   return (
     <Tooltip text={label} placement="Above">
-      <SecondaryIconButton label={label} icon={icon} onClick={() => onClick()} />
+      <SecondaryIconButton label={label} icon={icon} onClick={() => onClick()} className={styles.action} />
     </Tooltip>
   );
 }

@@ -49,7 +49,7 @@ export function UnreadTile({ unread: { room, latest }, now, onOpen, onMarkRead }
         </Tooltip>
       </div>
       {latest && (
-        <div className={styles.message}>
+        <div className={classNames(styles.message, styles.latest)}>
           <SenderAvatar item={latest} size="List" />
           <div className={styles.words}>
             <div className={styles.sender}>

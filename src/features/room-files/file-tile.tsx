@@ -13,19 +13,20 @@ interface FileTileProps extends FileRowProps {
   readonly pictures: FilePictures;
 }
 
-/** A picture that was shared in the room. */
+/** A picture that was shared in the room. A press on it leads to its message. */
 export const FileTile = memo(function FileTile({ file, pictures, onDownload, onJump }: FileTileProps) {
   const { eventId, media } = file;
   const side = Math.round(TILE_SIZE * window.devicePixelRatio);
   return (
     <li className={styles.tile}>
+      <FramedPicture
+        picture={pictures.picture(eventId, side, side)}
+        label={media.filename}
+        fill="Crop"
+        className={styles.frame}
+      />
       <Tooltip text={media.filename} placement="Above">
-        <FramedPicture
-          picture={pictures.picture(eventId, side, side)}
-          label={media.filename}
-          fill="Crop"
-          className={styles.frame}
-        />
+        <button type="button" aria-hidden="true" tabIndex={-1} onClick={() => onJump(file)} className={styles.cover} />
       </Tooltip>
       <div className={styles.actions}>
         <Tooltip text="Download" placement="Above">
