@@ -133,7 +133,7 @@ export class Talvero {
   /** Starts the engine, whose window the reader waits for, and the core host beside it. */
   async #startProcesses(): Promise<void> {
     const { appFolder, environment, packed } = this.#run;
-    const server = packed ? undefined : environment.TALVERO_PAGES;
+    const server = packed ? undefined : environment.TALVERO_PAGE_SERVER;
     const program = findEngine(environment);
     const snapFolder = snapFolderOf(program);
     const engineHome = snapFolder === undefined ? this.#userData : join(snapFolder, basename(this.#userData));
