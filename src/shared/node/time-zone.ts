@@ -8,11 +8,12 @@ const zoneNow = (): string => {
 
 /** Has this process go on in the system's time zone where that changes, as on a journey; gives what ends that. */
 export function followTimeZone(onChange?: () => void): () => void {
-  let zone = zoneNow();
+  // A look takes ten milliseconds, which a start has no time for.
+  let zone: string | undefined;
   const timer = setInterval(() => {
     const before = zone;
     zone = zoneNow();
-    if (zone !== before) onChange?.();
+    if (before !== undefined && zone !== before) onChange?.();
   }, LOOK_MS);
   timer.unref();
   return () => clearInterval(timer);
