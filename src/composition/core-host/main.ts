@@ -1,3 +1,5 @@
+import { enableCompileCache, flushCompileCache } from "node:module";
+import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { openParentChannel } from "../../desktop-shell/child/parent-channel.ts";
@@ -23,7 +25,11 @@ async function exit(code: number): Promise<void> {
 
 const receive = mainProcessMessages({
   toMain: (message) => channel.post(message),
-  loadCore,
+  loadCore: (folder) => {
+    // What Node has made of the core at one start serves the next. It lies beside this version's files and goes with them.
+    enableCompileCache(join(folder, "../compiled"));
+    return loadCore(folder);
+  },
   startLogFiles: (folder) => {
     logFiles = new DailyFileWriter(folder, HOST_LOG_PREFIX);
     startLog(logFiles.sink());
@@ -45,6 +51,8 @@ process.on("uncaughtException", (error: unknown) => {
 
 // What the start leaves behind, above all the file of the encryption's program, would lie in memory for long.
 setTimeout(() => {
+  // What is made under other flags serves no start.
+  flushCompileCache();
   setFlagsFromString("--expose-gc");
   runInNewContext("gc()");
 }, START_MS).unref();
