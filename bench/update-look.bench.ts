@@ -12,7 +12,8 @@ import { medianOf } from "./cold-starts.ts";
 import { atMost, type Figure } from "./figure.ts";
 import { preparedReader } from "./prepared-reader.ts";
 
-const STARTS = 7;
+/** The figure is the difference of two medians, and each start differs from the next by a tenth. */
+const STARTS = 15;
 
 /** The starts of an installed copy that look for a newer version, beside those of one that has no update server. */
 export async function run(): Promise<Figure[]> {
