@@ -4,6 +4,7 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import * as core from "../matrix-core/module/core-module.ts";
+import type { CoreError } from "../shared/core-error.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import { followRoom } from "./open-messages.ts";
 
@@ -24,6 +25,9 @@ export interface AgentReading {
 /** How long the last keys may take. */
 const KEYS_COME_MS = 60_000;
 
+// A promise that nobody waits for ends no session, as in the core host.
+process.on("unhandledRejection", () => undefined);
+
 const { folder, roomIds, name, pauseMs }: AgentOrders = JSON.parse(process.argv[2] ?? "");
 const app = await core.open(folder, `${folder}/logs`, "Talvero test");
 const session = await app.restore();
@@ -37,12 +41,24 @@ for (let next = 1; pauseMs !== undefined; next += 1) {
   await pause(Math.random() * pauseMs);
 }
 
+/** Pages through a timeline; a busy homeserver may be out of reach for a moment. */
+const turn = async (page: () => Promise<boolean>): Promise<boolean> => {
+  for (;;) {
+    try {
+      return await page();
+    } catch (error) {
+      if ((error as Partial<CoreError>).kind !== "Network") throw error;
+      await pause(1000);
+    }
+  }
+};
+
 /** A timeline holds only some hundred rows at a time, and nothing of what is on its way while it lies behind a gap. */
 const readWhole = async (roomId: string): Promise<readonly MessageItem[]> => {
   const { timeline, rows } = await followRoom(session, roomId);
-  while (!(await timeline.paginateBackwards(100)));
+  while (!(await turn(() => timeline.paginateBackwards(100))));
   const found = new Map<string, MessageItem>();
-  for (let isLast = false; ; isLast = await timeline.paginateForwards(100)) {
+  for (let isLast = false; ; isLast = await turn(() => timeline.paginateForwards(100))) {
     for (const row of rows()) found.set(row.itemId, row);
     if (isLast) break;
   }
