@@ -315,7 +315,7 @@ test("a cancelled verification frees its place at once, and tells the other side
   await next.cancel();
 });
 
-test("somebody's request waits while the reader compares the emoji of their own devices", async () => {
+test("somebody's request waits while the reader compares the emoji of their own devices, and is accepted by asking them", async () => {
   const ben = await newAccount(inject("homeserver"), "ben");
   const [first, his] = [await device(ada), await device(ben)];
   await Promise.all([first.reach("Disabled"), his.reach("Disabled")]);
@@ -335,6 +335,7 @@ test("somebody's request waits while the reader compares the emoji of their own 
   expect(first.last.notice).toEqual({});
   await taken.cancel();
   expect(first.last.notice).toEqual({ verification: { kind: "Request", request } });
+  await follow(await first.session.verifyPerson(ben.userId)).reach("Comparing");
   await Promise.all([asked.cancel(), waiting.cancel()]);
 });
 

@@ -136,6 +136,14 @@ export function startVerifying(
     return own.hasUserSigning ? "DoneTheirDeviceUnverified" : "DoneThisDeviceUnverified";
   };
 
+  const accept = async (request: VerificationRequest): Promise<VerificationRequest> => {
+    await request.accept();
+    return request;
+  };
+  /** Whoever asks somebody who has just asked them accepts that: two requests at once would call each other off. */
+  const askedBy = (person: string): VerificationRequest | undefined =>
+    [...incoming.values()].find((entry) => entry.told.userId === person)?.request;
+
   const taken = (flowId: string): VerificationRequest => {
     const entry = incoming.get(flowId);
     if (!entry) throw new CoreError({ kind: "NotFound", message: "the verification request is gone" });
@@ -156,10 +164,7 @@ export function startVerifying(
 
       async acceptRequest(flowId: string): Promise<CoreVerification> {
         const request = taken(flowId);
-        return run(request.isSelfVerification, async () => {
-          await request.accept();
-          return request;
-        });
+        return run(request.isSelfVerification, () => accept(request));
       },
 
       async declineRequest(flowId: string): Promise<void> {
@@ -173,6 +178,8 @@ export function startVerifying(
           if (!own.hasUserSigning) {
             throw new CoreError({ kind: "DeviceUnverified", message: "this device can't sign other people" });
           }
+          const asked = askedBy(person);
+          if (asked) return accept(asked);
           await link.learnKeys(person);
           if (!(await crypto.userHasCrossSigningKeys(person))) {
             throw new CoreError({ kind: "Failed", message: "the person has no identity to verify" });
