@@ -2,9 +2,10 @@ import { type RoomDrawing, roomAddress } from "../../common/controls/room-drawin
 
 /** The words of an empty room box; they name the field too. */
 export function composerPlaceholder(
-  room: Parameters<typeof roomAddress>[0] | undefined,
+  room: (Parameters<typeof roomAddress>[0] & { readonly isReadOnly?: true }) | undefined,
   drawing?: RoomDrawing,
 ): string {
+  if (room?.isReadOnly) return "You can't write in this room.";
   return room ? `Message ${roomAddress(room, drawing)}` : "Message";
 }
 

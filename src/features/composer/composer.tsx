@@ -157,7 +157,7 @@ export function Composer(props: ComposerProps) {
           core={core}
           timelineKey={timelineKey}
           editor={editor}
-          placeholder={threadTitle === undefined ? label : threadPlaceholder(threadTitle)}
+          placeholder={threadTitle === undefined || room?.isReadOnly ? label : threadPlaceholder(threadTitle)}
           description={companionsOf(reply, files.tiles.length)}
           disabled={isDisabled}
           text={text}

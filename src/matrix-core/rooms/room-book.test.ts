@@ -512,3 +512,13 @@ test.each([
   const book = openRoomBook(context, watchAttention(context));
   expect(book.entries.get(ROOM)?.summary.displayName).toBe(name);
 });
+
+test("a room tells that its reader may only read there for as long as that is so", async () => {
+  const { sync, summary } = account();
+  const told: unknown[] = [];
+  for (const level of [0, 50, 0]) {
+    await sync({ state: { events: [event("m.room.power_levels", { events_default: level }, { key: "" })] } });
+    told.push(summary()?.isReadOnly);
+  }
+  expect(told).toEqual([undefined, true, undefined]);
+});

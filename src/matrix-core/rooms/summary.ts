@@ -5,7 +5,7 @@ import type { RoomAttention } from "../attention/room-attention.ts";
 import { faceOf, memberFace, nameAmongOthers, personFace, personOf } from "../events/face.ts";
 import { ignoredPeople } from "../events/ignored.ts";
 import { CLOSED_CONVERSATION, GROUP, SPACE_ORDER } from "../events/own-data.ts";
-import { powersOf, rightsOf } from "../events/power-levels.ts";
+import { eventLevel, levelOf, powersOf, rightsOf } from "../events/power-levels.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Member, StoredRoom } from "../storage/room-store.ts";
@@ -51,6 +51,8 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
   const content = (type: string): Content => state.get(type)?.find((event) => event.state_key === "")?.content ?? {};
 
   const isSpace = text(content("m.room.create").type) === "m.space";
+  const powers = powersOf(content("m.room.power_levels"), state.get("m.room.create")?.[0]);
+  const mayWrite = levelOf(powers, userId) >= eventLevel(powers.levels, "m.room.message", false);
   const bridges = BRIDGE_TYPES.flatMap((type) => state.get(type) ?? []).map((event) => event.content);
   // Bots that serve the room are no part of the conversation. Not every bridge marks its own as one.
   const servants = new Set([
@@ -91,6 +93,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
     isSpace,
     isMuted: attention.modeOf(roomId) === "Muted",
     isPinned: tags["m.favourite"] !== undefined,
+    isReadOnly: membership === "join" && !isSpace && !mayWrite ? (true as const) : undefined,
     isUnread: unread.isUnread,
     unreadMessages: unread.messages,
     unreadMentions: unread.mentions,
@@ -110,9 +113,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
     lastActivity: room.lastActivity,
     since: own?.event.origin_server_ts ?? room.lastActivity,
     isClosed: isClosed(rooms.accountData(room.number, CLOSED_CONVERSATION), room.lastActivity),
-    isEditable:
-      membership === "join" &&
-      rightsOf(powersOf(content("m.room.power_levels"), state.get("m.room.create")?.[0]), userId).mayEditSettings,
+    isEditable: membership === "join" && rightsOf(powers, userId).mayEditSettings,
     successor: text(content("m.room.tombstone").replacement_room),
     predecessor: text(record(content("m.room.create").predecessor)?.room_id),
     children: listings && spaceChildrenOf(listings),

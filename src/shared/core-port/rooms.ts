@@ -21,6 +21,8 @@ export interface RoomSummary extends Face {
   readonly isUnread: boolean;
   /** The reader pinned it in their lists. */
   readonly isPinned: boolean;
+  /** The reader may not write there. */
+  readonly isReadOnly?: true;
   readonly memberCount: number;
   readonly unreadMessages: number;
   readonly unreadMentions: number;
