@@ -165,4 +165,6 @@ test("somebody who writes on and on is named again and again, at the same messag
   expect(named(0)).toEqual([0, 12, 24, 36, 48, 60, 72, 84, 96]);
   expect(named(40)).toEqual([40, 60, 72, 84, 96]);
   expect(outline(flood.slice(8, 20)).filter((row) => /^\d+$/.test(row))).toEqual(["8"]);
+  // Nor does the name come and go with each message on its way out.
+  expect(outline([...flood, message("100", 0)]).at(-1)).toBe("100 goes on");
 });

@@ -125,7 +125,9 @@ export function rowsOf(
     // The end of a poll stands between the two.
     const goesOn = before !== undefined && before.ends.length === 0 && isOneGroup(before.item, item);
     run = goesOn ? run + 1 : 0;
-    const continuesGroup = goesOn && !(run >= NAMED_EACH && blockOf(row) !== blockOf(before ?? row));
+    // What is on its way out has no place yet, in which it would be named.
+    const isNamedAgain = run >= NAMED_EACH && row.position !== undefined && blockOf(row) !== blockOf(before ?? row);
+    const continuesGroup = goesOn && !isNamedAgain;
     const joinsMosaic = continuesGroup && ends.length === 0 && before !== undefined && isOneMosaic(before.item, item);
     before = row;
     const further = readBy.length - MOST_READERS;
