@@ -102,8 +102,11 @@ export function directMessageOperations(
   });
   /** Conversations whose people could not be invited without a network: the reader's next try is to go on with them. */
   const begun = new Map<string, string>();
-  /** Makes it with as many as can be invited. Where nobody can there is none. */
-  const create = async (people: readonly string[], name = "", picture?: string): Promise<NewGroup> => {
+  /** Makes it with as many as can be invited, or goes on with one that was made. Where nobody can there is none. */
+  const create = async (
+    people: readonly string[],
+    { name = "", picture, madeId = "" }: { name?: string; picture?: string | undefined; madeId?: string | undefined },
+  ): Promise<NewGroup> => {
     const body = {
       preset: "trusted_private_chat",
       visibility: "private",
@@ -114,7 +117,7 @@ export function directMessageOperations(
     const making = present({ body, people, picture });
     const key = JSON.stringify(making);
     const group = await book.whileMaking(async () => {
-      const earlier = begun.get(key) ?? "";
+      const earlier = begun.get(key) ?? madeId;
       const roomId = rooms.room(earlier)?.membership === "join" ? earlier : await make(making);
       begun.set(key, roomId);
       const refused = await invitations.inviteAll(roomId, people, people.length > 1 ? "Group" : "Partner");
@@ -141,7 +144,7 @@ export function directMessageOperations(
       await knowMembers(context, known.summary.roomId);
       known = conversationWith(context, book, userId);
     }
-    if (!known) return (await create([userId])).roomId;
+    if (!known) return (await create([userId], { madeId: invitations.conversationFor(userId) })).roomId;
     const { roomId } = known.summary;
     if (known.membership === "invite") await acceptInvitation(roomId);
     // It can be read and written in before the homeserver has taken that.
@@ -166,7 +169,7 @@ export function directMessageOperations(
     /** Makes it with as many as can be invited. Fails where nobody can. */
     createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<NewGroup> {
       const people = [...new Set(userIds)].filter((userId) => userId !== ownId);
-      return create(people, name, picture && pictureText(picture.bytes));
+      return create(people, { name, picture: picture && pictureText(picture.bytes) });
     },
 
     /** Adds as many as can be added; those who can't are answered with the reason. Fails without a homeserver. */

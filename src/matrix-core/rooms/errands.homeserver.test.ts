@@ -149,6 +149,22 @@ test("whoever asks again for a conversation that lost the network at its invitat
   expect(await invitedTo(ada)).toEqual([roomId]);
 });
 
+test("a conversation whose person was not invited yet as the app ended is gone on with", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const held = failFirst(proxy, /\/invite$|PUT .*m\.room\.member/, "Held");
+  reader.openDirectMessage(ada.userId).catch(() => undefined);
+  await held;
+  await reader.close();
+  proxy.intercept(undefined);
+  const next = plainReader(kim, reader.context.folder);
+  await next.sync();
+  const roomId = await next.openDirectMessage(ada.userId);
+  await errandsDone(next.context.own, 30_000);
+  expect(await joined(kim)).toBe(1);
+  expect(await invitedTo(ada)).toEqual([roomId]);
+});
+
 test("a space is left although one of its channels can't be yet", async () => {
   const { proxy, kim, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

@@ -148,6 +148,10 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     /** Whoever is invited to a channel is invited to its space too, where the reader may do that. It counts once both are out. */
     invite: errands.run,
     inviteAll,
+    /** The conversation that was made for somebody who has yet to be invited: the app may have ended between the two. */
+    conversationFor: (userId: string): string | undefined =>
+      notedErrands<Invitation>(context, INVITATIONS).find(({ ask }) => ask.userId === userId && ask.as === "Partner")
+        ?.ask.roomId,
     /** Whether there is anything to invite somebody to: they are not in the room, or only in its space not yet. */
     canInvite(invitation: Invitation): boolean {
       const membership = membershipIn(invitation.roomId, invitation.userId);
