@@ -339,6 +339,26 @@ test("somebody's request waits while the reader compares the emoji of their own 
   await Promise.all([asked.cancel(), waiting.cancel()]);
 });
 
+test("somebody's request that one device has accepted is none any more on the others", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const [first, his] = [await device(ada), await device(ben)];
+  await Promise.all([first.reach("Disabled"), his.reach("Disabled")]);
+  const [key] = await Promise.all([first.session.setUpRecovery(), his.session.setUpRecovery()]);
+  const second = await device(ada);
+  await second.reach("Incomplete");
+  await second.session.recover(key);
+  await second.reach("Enabled");
+  await ada.join(await his.session.openDirectMessage(ada.userId));
+  const asked = await his.session.verifyPerson(ada.userId);
+  await first.request();
+  const taken = await second.session.acceptRequest((await second.request()).flowId);
+  await until(
+    () => first.last.notice,
+    (notice) => JSON.stringify(notice) === "{}",
+  );
+  await Promise.all([asked.cancel(), taken.cancel()]);
+});
+
 test("a recovery key that changes on one device leaves the other where it was", async () => {
   const network = await openHomeserverProxy(inject("homeserver"));
   const first = await device(ada, network.address);

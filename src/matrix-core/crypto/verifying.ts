@@ -6,6 +6,7 @@ import { Listeners } from "../../shared/listeners.ts";
 import { nameAmongOthers } from "../events/face.ts";
 import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import type { CoreVerification, Follower } from "../interface.ts";
+import { relationOf } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import type { KnownNames } from "../rooms/known-names.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -43,6 +44,8 @@ export function startVerifying(
 ) {
   const { userId: ownId, rooms, closing } = context;
   const incoming = new Map<string, { request: VerificationRequest; told: IncomingRequest }>();
+  /** What the reader has referred to in rooms. Their other devices answer the requests of people so. */
+  const answered = new Set<string>();
   const arrivals = new Listeners<[IncomingRequest]>();
   const state = told<VerifyingState>({ isOwnRunning: false, request: undefined });
   let running: { readonly isOwn: boolean; isCompared: boolean } | undefined;
@@ -71,18 +74,25 @@ export function startVerifying(
     const { VerificationPhase, VerificationRequestEvent } = await import("matrix-js-sdk/lib/crypto-api/index.js");
     const flowId = request.transactionId;
     if (flowId === undefined || request.initiatedByMe || request.phase !== VerificationPhase.Requested) return;
+    if (answered.has(flowId)) return;
     const { otherUserId: userId, isSelfVerification: isOwnDevice } = request;
     const announced = present({ flowId, userId, displayName: isOwnDevice ? undefined : nameOf(userId), isOwnDevice });
     incoming.set(flowId, { request, told: announced });
-    // Answered here or on another device, cancelled or too old: then it is no request any more.
+    // Answered here, cancelled or too old: then it is no request any more.
     request.on(VerificationRequestEvent.Change, () => {
       if (request.phase !== VerificationPhase.Requested && incoming.delete(flowId)) tellState();
     });
     if (isHeard(announced)) arrivals.tell(announced);
     tellState();
   };
-  context.changes.follow(({ accountData }) => {
-    if (accountData.includes(IGNORED)) tellState();
+  context.changes.follow((step) => {
+    if (step.accountData.includes(IGNORED)) tellState();
+    for (const { event } of [...step.rooms.values()].flatMap(({ events }) => events)) {
+      const relation = event.sender === ownId ? relationOf(event.content) : undefined;
+      if (relation?.type !== "m.reference") continue;
+      answered.add(relation.target);
+      if (incoming.delete(relation.target)) tellState();
+    }
   });
   link.whenOpen((crypto, { VerificationRequestReceived }) => {
     crypto.on(VerificationRequestReceived, (request) => void take(request));
