@@ -719,6 +719,23 @@ test("whoever accepts the invitation to a channel comes to its space too", async
   expect(guest.list("invitations").names()).toEqual([]);
 });
 
+test("whoever accepts the invitation to a channel comes to its space too, though the app ends meanwhile", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const owner = await syncedReader(ada);
+  const space = await owner.createSpace("Club", "");
+  const staff = await owner.createChannel(space, "staff", "Invited");
+  await owner.invite(staff, kim.userId);
+  await until(reader.list("invitations").names, (names) => names.length === 2);
+  const held = failFirst(proxy, new RegExp(`/join/${staff}`), "Held");
+  reader.acceptInvitation(staff).catch(() => undefined);
+  await held;
+  await reader.close();
+  const next = await nextRun(run);
+  expect(await next.roomPlace(staff)).toMatchObject({ place: { spaceId: space } });
+  expect(next.list("invitations").names()).toEqual([]);
+});
+
 test("a conversation that the app's end broke off is not made again once it was left on another device", async () => {
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;

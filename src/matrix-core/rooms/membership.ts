@@ -10,9 +10,9 @@ import type { RoomBook } from "./room-book.ts";
 
 const SPACE_LIMIT_MS = 3000;
 
-/** A space to which the reader is invited with one of its channels. */
-interface Following {
-  readonly spaceId: string;
+/** An invitation to a channel that the reader has accepted. */
+interface Accepted {
+  readonly roomId: string;
   readonly inviter: string;
 }
 
@@ -32,15 +32,9 @@ export function membershipOperations(
     await arrivals.arrived(roomId);
   };
 
-  const spacesToJoin = openErrands<Following>(context, "spaces-to-join", {
-    async work({ spaceId, inviter }) {
-      // The reader may have answered that invitation meanwhile.
-      if (rooms.room(spaceId)?.membership === "invite") await join(spaceId, [serverOf(inviter)]);
-    },
-  });
-  /** Whoever is invited to a channel is invited to its space with it. They answer once, and come to both. */
-  const joinSpaceOf = async (roomId: string, inviter: string): Promise<void> => {
-    const channel = book.entries.get(roomId);
+  /** The space to which somebody has invited the reader with one of its channels. */
+  const spaceInvitedWith = ({ roomId, inviter }: Accepted): string | undefined => {
+    const channel = book.joined(roomId);
     const space = [...book.entries.values()].find(
       ({ membership, summary, number }) =>
         membership === "invite" &&
@@ -49,9 +43,17 @@ export function membershipOperations(
         channel !== undefined &&
         namesOneOf(rooms, new Set([summary.roomId]), channel),
     );
-    if (!space) return;
-    await within(SPACE_LIMIT_MS, spacesToJoin.runInBackground({ spaceId: space.summary.roomId, inviter }));
+    return space?.summary.roomId;
   };
+  /** Whoever is invited to a channel is invited to its space with it. They answer once, and come to both. */
+  const spacesToJoin = openErrands<Accepted>(context, "spaces-to-join", {
+    async work(accepted) {
+      // Only the channel itself says to which space it belongs.
+      await arrivals.until(() => rooms.room(accepted.roomId)?.membership !== "invite");
+      const spaceId = spaceInvitedWith(accepted);
+      if (spaceId !== undefined) await join(spaceId, [serverOf(accepted.inviter)]);
+    },
+  });
 
   return {
     joinSpaceRoom: join,
@@ -74,9 +76,13 @@ export function membershipOperations(
       const via = invitation ? [serverOf(invitation.sender)] : [];
       // Noted before the answer: without its mark the conversation would stand among the rooms, on all devices.
       const marked = invitation?.content.is_direct === true && markDirect(roomId, [invitation.sender]);
+      const comeToSpace = async (): Promise<void> =>
+        invitation && spacesToJoin.runInBackground({ roomId, inviter: invitation.sender });
+      // The next start goes on with it too, and once more where the homeserver took long to let them in.
+      void comeToSpace();
       await arrivals.join(roomId, via);
       await Promise.all([arrivals.welcomed(roomId), marked]);
-      if (invitation) await joinSpaceOf(roomId, invitation.sender);
+      await within(SPACE_LIMIT_MS, comeToSpace());
     },
 
     declineInvitation: leaveRoom,
