@@ -311,6 +311,24 @@ test("whoever comes back on another device while the app that leaves their space
   expect(await joined(kim)).toBe(2);
 });
 
+test("whoever is invited back before the next start has gone on with leaving their space has that invitation", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const owner = await syncedReader(ada);
+  const space = await owner.createSpace("Club", "");
+  const staff = await owner.createChannel(space, "staff", "Invited");
+  await owner.invite(staff, kim.userId);
+  await until(reader.list("invitations").names, (names) => names.length === 2);
+  await reader.acceptInvitation(staff);
+  const held = failFirst(proxy, new RegExp(`${space}/leave`), "Held");
+  reader.leaveSpace(space).catch(() => undefined);
+  await held;
+  await reader.close();
+  await ada.invite(staff, kim);
+  await nextRun(run);
+  expect([await joined(kim), await invitedTo(kim)]).toEqual([0, [staff]]);
+});
+
 test("a deletion that the app's end broke off is not finished once somebody was let in again", async () => {
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;

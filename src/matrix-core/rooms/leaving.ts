@@ -47,24 +47,28 @@ export function openLeaving(
 ) {
   const { homeserver, rooms, userId } = context;
 
-  const isIn = (roomId: string): boolean => isInside(rooms.room(roomId)?.membership);
+  /** Whoever was in a room as they left it has not declined what invites them back. */
+  const isIn = (roomId: string, wasIn: boolean): boolean => {
+    const membership = rooms.room(roomId)?.membership;
+    return wasIn ? membership === "join" : isInside(membership);
+  };
   /** Leaves a room once its reader's last words are out, unless they have come back by then. */
-  const leaveNow = async ({ homeserver, end }: Errand, roomId: string): Promise<void> => {
+  const leaveNow = async ({ homeserver, end }: Errand, roomId: string, wasIn: boolean): Promise<void> => {
     await messagesSettled(roomId, LAST_WORDS_MS, end);
     await arrivals.giveUp(roomId);
-    const isThere = (await arrivals.isComing(roomId)) || isIn(roomId);
+    const isThere = (await arrivals.isComing(roomId)) || isIn(roomId, wasIn);
     end.throwIfAborted();
     if (!isThere) return;
     const began = performance.now();
     // Whoever was put out while they were asked has what they want.
     await homeserver
       .leaveRoom(roomId)
-      .catch((error: unknown) => arrivals.unlessDone(error, performance.now() - began, () => !isIn(roomId)));
+      .catch((error: unknown) => arrivals.unlessDone(error, performance.now() - began, () => !isIn(roomId, wasIn)));
   };
   /** Leaves a room so, and the lists have heard of it then. */
-  const leaveBy = async (errand: Errand, roomId: string): Promise<void> => {
-    await leaveNow(errand, roomId);
-    await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
+  const leaveBy = async (errand: Errand, roomId: string, wasIn = false): Promise<void> => {
+    await leaveNow(errand, roomId, wasIn);
+    await arrivals.until(() => !isIn(roomId, wasIn), DEPARTURE_LIMIT_MS);
   };
 
   const ownEvent = (roomId: string): MatrixEvent | undefined => rooms.memberIn(roomId, userId)?.event;
@@ -110,12 +114,14 @@ export function openLeaving(
         if (isBack.includes(true)) return;
       }
       rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces(rooms).union(new Set(leaving.roomIds))]);
-      const roomIds = [...leaving.roomIds, ...(await invitedWith(spaceId, errand))];
+      // An invitation that is declined has no such event.
+      const wasIn = leaving.joins.length > 0;
+      const roomIds = wasIn ? leaving.roomIds : [...leaving.roomIds, ...(await invitedWith(spaceId, errand))];
       const someAtOnce = atOnce(LEFT_AT_ONCE);
       const leaveOne = async (roomId: string): Promise<void> => {
         errand.end.throwIfAborted();
         try {
-          await leaveNow(errand, roomId);
+          await leaveNow(errand, roomId, wasIn);
           errand.begin();
         } catch (error) {
           log.warn("a room of a space could not be left", { spaceId, roomId, error });
@@ -125,7 +131,7 @@ export function openLeaving(
       const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
       const failure = outcomes.find((outcome) => outcome.status === "rejected");
       errand.end.throwIfAborted();
-      await leaveBy(errand, spaceId);
+      await leaveBy(errand, spaceId, wasIn);
       errand.begin();
       if (failure) throw failure.reason;
     },
