@@ -31,6 +31,8 @@ interface TypedKey {
   readonly isInUse: boolean;
 }
 
+const BACKUP_KEY_BYTES = 32;
+
 /** Each may take a passphrase's work. */
 const MOST_KEYS = 5;
 
@@ -82,13 +84,14 @@ export function recovering(
 ): (typed: string) => Promise<void> {
   const { own, rooms, homeserver, userId, deviceId } = context;
 
-  /** Opens a key backup by its own key; says whether it was that. */
-  const openBackup = async (typed: string): Promise<boolean> => {
+  /** Takes the key backup's key where `find` gives it, which can ask whether one is right; says whether it did. */
+  const takeBackupKey = async (
+    find: (about: Content, isRight: (key: Uint8Array) => Promise<boolean>) => Promise<Uint8Array | undefined>,
+  ): Promise<boolean> => {
     const { version, about } = await readBackup(homeserver);
     if (version === undefined) return false;
     const { BackupDecryptionKey } = await import("@matrix-org/matrix-sdk-crypto-wasm");
-    const made = { salt: about.private_key_salt, iterations: about.private_key_iterations };
-    const key = await typedKey(typed, made, async (key) => {
+    const key = await find(about, async (key) => {
       const { megolmV1PublicKey } = BackupDecryptionKey.fromBase64(
         Buffer.from(key).toString("base64").replace(/=+$/, ""),
       );
@@ -98,6 +101,12 @@ export function recovering(
     await (await link.crypto()).storeSessionBackupPrivateKey(key, version);
     return true;
   };
+
+  /** Opens a key backup by its own key; says whether it was that. */
+  const openBackup = (typed: string): Promise<boolean> =>
+    takeBackupKey(({ private_key_salt: salt, private_key_iterations: iterations }, isRight) =>
+      typedKey(typed, { salt, iterations }, isRight),
+    );
 
   /** Takes the account's identity from behind the recovery key that is held; says whether it was there. */
   const openIdentity = async (crypto: SdkCrypto): Promise<boolean> => {
@@ -115,16 +124,26 @@ export function recovering(
     }
   };
 
-  /** Takes the key backup's key from the recovery; gives whether it is there. */
-  const openBackupSecret = async (crypto: SdkCrypto): Promise<boolean> => {
+  /** Gives the key backup's key from behind the recovery key that is held. */
+  const backupSecret = async (): Promise<string | undefined> => {
+    const { secretStorage } = await link.client();
     try {
-      await crypto.loadSessionBackupPrivateKeyFromSecretStorage();
-      return true;
+      return await secretStorage.get("m.megolm_backup.v1");
     } catch (error) {
       if (isRequestFailure(error)) throw homeserverError(error);
       log.warn("the recovery key does not open the key backup", { error });
-      return false;
+      return undefined;
     }
+  };
+
+  /**
+   * Takes the key backup's key from the recovery; gives whether it is there. The library would do that by what it last knew of
+   * the backup, which is nothing where its last look at it failed.
+   */
+  const openBackupSecret = async (): Promise<boolean> => {
+    const key = Buffer.from((await backupSecret()) ?? "", "base64");
+    if (key.length !== BACKUP_KEY_BYTES) return false;
+    return takeBackupKey(async (_, isRight) => ((await isRight(key)) ? key : undefined));
   };
 
   /**
@@ -136,7 +155,7 @@ export function recovering(
     const wantsIdentity = hasIdentity && !(holdsIdentity && isVerified);
     const opensIdentity = wantsIdentity && (await openIdentity(crypto));
     if (wantsIdentity && isInUse && isMarked) keepValue(own, OUTDATED_RECOVERY, opensIdentity ? undefined : id);
-    let opensBackup = await openBackupSecret(crypto);
+    let opensBackup = await openBackupSecret();
     // Many made a passphrase for the backup first and took it for the recovery key later.
     if (!opensBackup && (await openBackup(typed))) {
       opensBackup = true;

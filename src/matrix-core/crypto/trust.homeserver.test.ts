@@ -293,6 +293,31 @@ test("sets recovery up only where others can write to the device from then on, a
   expect(signatures.map((each) => Object.keys(Object.values(each)[0] ?? {}).length)).toEqual([2]);
 });
 
+test("a recovery key opens the key backup also where a look at that failed meanwhile", async () => {
+  const app = await newFolder().open();
+  const first = await app.loginWithPassword(inject("homeserver"), ada.userName, ada.password);
+  await stepOf(first)({ kind: "SetUp" });
+  const recoveryKey = await first.setUpRecovery();
+  const roomId = await ada.createRoom({ encrypted: true });
+  const written = await followRoom(first, roomId);
+  await written.timeline.composer().send("written before");
+  await written.reach((rows) => rows.some(({ body, isLocalEcho }) => body === "written before" && !isLocalEcho));
+  while (await first.closeWaitsForBackup()) await sleep(200);
+  // Nobody else could hand the key over.
+  await app.close();
+  const second = await signIn(ada, proxy.address);
+  const room = await followRoom(second, roomId);
+  let isBusy = false;
+  proxy.intercept((_, path) => {
+    // The library looks at the backup as it hears of the identity.
+    if (path.endsWith("/m.cross_signing.master")) isBusy = true;
+    if (path.endsWith("/m.megolm_backup.v1")) isBusy = false;
+    return isBusy && path.endsWith("/room_keys/version") ? { status: 503, body: {} } : undefined;
+  });
+  await second.recover(recoveryKey);
+  await room.reach(() => room.texts().includes("written before"));
+});
+
 test("never replaces an identity that another device made meanwhile", async () => {
   const [late, first] = [await signIn(ada, proxy.address), await signIn(ada)];
   await Promise.all([stepOf(late)({ kind: "SetUp" }), stepOf(first)({ kind: "SetUp" })]);
