@@ -119,6 +119,13 @@ test("takes up its pace again after a refusal that was none of a limit", async (
   await reading;
 });
 
+test("nothing goes out once it has ended, though there is room for it", async () => {
+  const request = vi.fn(async () => undefined);
+  const asking = new Allowance().ask("event", false, request, AbortSignal.abort());
+  await expect(asking).rejects.toMatchObject({ kind: "Network" });
+  expect(request).not.toHaveBeenCalled();
+});
+
 test("says soon what would take too long for the reader, and goes on with what nobody waits for", async () => {
   const allowance = new Allowance();
   const create = (isBackground: boolean) => {

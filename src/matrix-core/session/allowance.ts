@@ -75,6 +75,7 @@ export class Allowance {
     let askedMs = 0;
     for (;;) {
       await this.#turn(limit, kind === JOIN ? JOIN_MS : 0, isBackground, end);
+      throwIfEnded(end);
       try {
         const answer = await request();
         limit.paceMs *= RECOVERY;
@@ -158,7 +159,7 @@ export class Allowance {
   async #wait(ms: number, isBackground: boolean, end: AbortSignal, moreMs = 0): Promise<void> {
     if (!isBackground) this.#readerWaits(ms + moreMs);
     await pause(Math.ceil(ms), end);
-    if (end.aborted) throw new HomeserverError({ kind: "Network", message: "the homeserver was not asked in time" });
+    throwIfEnded(end);
   }
 
   #readerWaits(ms: number): void {
@@ -168,6 +169,10 @@ export class Allowance {
     this.#readerWaitsUntil = until;
     this.#onWait(Date.now() + ms);
   }
+}
+
+function throwIfEnded(end: AbortSignal): void {
+  if (end.aborted) throw new HomeserverError({ kind: "Network", message: "the homeserver was not asked in time" });
 }
 
 const INVITATION = "invitation";
