@@ -88,9 +88,9 @@ export function watchArrivals(context: SessionContext, book: RoomBook) {
       await joining;
     },
     /** Whether the homeserver may let the reader into a room so, or has, and no list knows of it yet. */
-    isOnTheWay: (roomId: string): boolean => coming.has(roomId),
+    isOnTheWay: (roomId: string): boolean => coming.has(roomId) || expected.has(roomId),
     /** Whether it has let them in, once that is known. */
-    isComing: async (roomId: string): Promise<boolean> => (await coming.get(roomId)) ?? false,
+    isComing: async (roomId: string): Promise<boolean> => (await coming.get(roomId)) ?? expected.has(roomId),
     unlessDone,
     until,
     arrived,

@@ -107,6 +107,12 @@ test("a channel goes with the space that is left while it is made", async () => 
   const making = reader.createChannel(space, "chess", "SpaceMembers");
   making.catch(() => undefined);
   await late;
+  // The channel is made before the space is left.
+  const body = { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 3000 };
+  const wait = { status: 429, body };
+  const isHeldUp = (path: string): boolean => decodeURIComponent(path).endsWith(`${space}/leave`);
+  const began = Date.now();
+  proxy.intercept((_, path) => (isHeldUp(path) && Date.now() - began < 2500 ? wait : undefined));
   await reader.leaveSpace(space);
   await expect(making).rejects.toMatchObject({ kind: "NotFound" });
   expect(await joined(kim)).toBe(0);

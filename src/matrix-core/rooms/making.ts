@@ -84,10 +84,12 @@ export function openMaking(
       // Whoever leads a space leads what is made in it.
       await shareRoles(errand, roomId, ownLevels(powersIn(rooms, rooms.ensure(spaceId))));
       // The reader may have left it meanwhile.
-      if (rooms.room(spaceId)?.membership !== "join") throw unknownHere("space");
+      if (book.entries.get(spaceId)?.membership !== "join") throw unknownHere("space");
     } catch (error) {
       // Outside of its space nobody would find it.
-      if (error instanceof CoreError && !mayPass(error)) await errand.homeserver.leaveRoom(roomId);
+      if (error instanceof CoreError && !mayPass(error)) {
+        await errand.homeserver.leaveRoom(roomId).catch(whereRefusedForGood(() => undefined));
+      }
       throw error;
     }
   };
@@ -119,6 +121,8 @@ export function openMaking(
     if (errand.isBrokenOff && errand.isBegun && !isThere()) throw unknownHere("room");
     const roomId = madeFor(errand) ?? (await create());
     answered.set(errand.id, roomId);
+    // Whoever leaves its space before the lists know the room leaves it too.
+    arrivals.arrived(roomId).catch(() => undefined);
     errand.begin();
     if (place) await putInPlace(errand, roomId, place);
     await shareRoles(errand, roomId, Object.fromEntries(people.map((person) => [person, ROLE_LEVELS.Admin])));
