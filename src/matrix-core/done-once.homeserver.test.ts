@@ -620,7 +620,7 @@ const MAKING: Rows = {
 const ROWS = Object.entries({ ...WORDS, ...OWN, ...PEOPLE, ...ROOMS, ...MAKING });
 
 type Run = readonly [
-  end: "closed" | "killed" | "killed unheard",
+  end: "closed" | "killed" | "killed unheard" | "left open",
   meanwhile: "goes on" | "decides otherwise",
   /** The rows that don't hold. Whoever mends one takes it off. */
   faults?: readonly string[],
@@ -629,10 +629,12 @@ type Run = readonly [
 const RUNS: readonly Run[] = [
   ["closed", "goes on"],
   ["killed", "goes on"],
-  // A reaction that came and went meanwhile leaves no trace.
+  // What is left of a reaction that came and went in a gap of the sync names neither its message nor its emoji.
   ["killed", "decides otherwise", ["a reaction"]],
   ["killed unheard", "goes on"],
   ["killed unheard", "decides otherwise"],
+  ["left open", "goes on"],
+  ["left open", "decides otherwise"],
 ];
 
 const isWrite = (method: string, path: string): boolean =>
@@ -698,7 +700,8 @@ async function outcomesOf([end, meanwhile, faults = []]: Run): Promise<readonly 
     const asked = (): number => proxy.requests.filter((one) => !one.endsWith("/sync")).length;
     await still(asked, 500);
     const isUnheard = end === "killed unheard";
-    proxy.intercept(isUnheard ? unheard : askingToWait(20_000));
+    const isOpen = end === "left open";
+    proxy.intercept(isUnheard ? unheard : askingToWait(isOpen ? 5000 : 20_000));
     if (isUnheard) {
       // What goes on there already would tell.
       proxy.disconnect();
@@ -714,22 +717,27 @@ async function outcomesOf([end, meanwhile, faults = []]: Run): Promise<readonly 
     if (isUnheard) await sleep(3000);
     await still(() => asked() + Object.keys(answers).length, 1500);
     const told = [...answers];
-    // What lies on the disk now is what a kill leaves.
-    if (end !== "closed") cpSync(folder.path, copy.path, { recursive: true });
-    else await core.handOver();
-    proxy.intercept(askingToWait(20_000));
-    app.endCalls();
-    await app.close();
+    if (!isOpen) {
+      // What lies on the disk now is what a kill leaves.
+      if (end !== "closed") cpSync(folder.path, copy.path, { recursive: true });
+      else await core.handOver();
+      proxy.intercept(askingToWait(20_000));
+      app.endCalls();
+      await app.close();
+    }
 
     const isUndone = meanwhile === "decides otherwise";
     for (const { undo, beside } of deeds) await (isUndone ? undo : beside)?.();
     // The next sync tells of the last fifty events alone.
-    if (isUndone) await ada.chatter(stage.house, 60);
+    if (isUndone && !isOpen) await ada.chatter(stage.house, 60);
     const decided = await tell();
-    proxy.intercept(askingToWait(500));
-    await running(await (await (end === "closed" ? folder : copy).open()).restore());
+    if (!isOpen) {
+      proxy.intercept(askingToWait(500));
+      await running(await (await (end === "closed" ? folder : copy).open()).restore());
+    }
     proxy.intercept(undefined);
-    await still(asked, 5000);
+    // One after another goes out then.
+    await still(asked, isOpen ? 20_000 : 5000);
     const wanted = deeds.map(({ done, undo, waits }, index) => {
       if (isUndone && undo) return decided[index];
       return waits ? expect.toBeOneOf([before[index], done]) : done;
@@ -741,7 +749,7 @@ async function outcomesOf([end, meanwhile, faults = []]: Run): Promise<readonly 
       after = await tell();
       expect(after.filter(isToHold)).toEqual(wanted.filter(isToHold));
     };
-    await vi.waitFor(settled, { interval: 2000, timeout: 20_000 }).catch(() => undefined);
+    await vi.waitFor(settled, { interval: 2000, timeout: isOpen ? 90_000 : 20_000 }).catch(() => undefined);
     return ROWS.map(([name], index) => ({ name, answer: told[index], after: after[index], wanted: wanted[index] }));
   } finally {
     await Promise.all([folder.remove(), copy.remove()]);

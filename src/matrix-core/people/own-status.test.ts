@@ -50,7 +50,7 @@ function ownStatus(kept: Content = {}) {
     deleteProfileField: () => write({ profile: undefined }),
     setPresence: (...presence) => write({ presence }),
     accountData: async () => told.data,
-    setAccountData: (_, data) => write({ data: data as Content }),
+    setAccountData: async (_, make) => write({ data: (await make()) as Content }),
   });
   takeOwnAccountData({ database, rooms: new RoomStore(database), changes: new ChangeFeed() }, TYPE, kept);
 

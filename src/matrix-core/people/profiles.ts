@@ -5,7 +5,7 @@ import { within } from "../../shared/within.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import { personOf, profileFace } from "../events/face.ts";
 import type { Follower } from "../interface.ts";
-import { type Content, text } from "../matrix-event.ts";
+import type { Content } from "../matrix-event.ts";
 import { pictureText, uploadPicture } from "../media/avatar-upload.ts";
 import { linkTo } from "../rooms/links.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
@@ -184,7 +184,8 @@ export function profileOperations(
   });
   const nicknames = openErrands<Nickname>(context, "nicknames", {
     about: ({ roomId }) => roomId,
-    stands: ({ roomId }) => text(rooms.memberIn(roomId, userId)?.event.content.displayname),
+    // A new name everywhere, which the homeserver brings to each room, is no other one there.
+    stands: ({ roomId }) => roomProfiles.ownIn(roomId, profiles.known(userId) ?? {})?.displayname,
     work: ({ roomId, name }, errand) => roomProfiles.set(roomId, { displayname: name }, errand.context),
   });
 

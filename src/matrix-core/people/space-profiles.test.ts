@@ -5,6 +5,7 @@ import { room, space } from "../../testing/records.ts";
 import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { Vault } from "../secrets/vault.ts";
+import { ChangeFeed } from "../session/changes.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { Network } from "../session/network.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -23,6 +24,7 @@ type Refusals = readonly (HomeserverError["kind"] | undefined)[];
 function kimsGarden(...refusals: Refusals) {
   const changes: Content[] = [];
   const profiles: Partial<RoomProfiles> = {
+    ownIn: () => undefined,
     async set(_, change) {
       const kind = refusals[changes.length];
       changes.push(change);
@@ -42,6 +44,7 @@ function kimsGarden(...refusals: Refusals) {
     own: new Database(":memory:", OWN_TABLES),
     homeserver: answering({}),
     turns: new Turns(),
+    changes: new ChangeFeed(),
     vault: new Vault(new Uint8Array(32)),
     network: new Network(),
     synced: Promise.resolve(),

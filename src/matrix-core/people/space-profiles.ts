@@ -74,9 +74,10 @@ export function spaceProfileOperations(
     about: ({ spaceId }) => spaceId,
     // Another name may have been chosen for the space since. What this one has written there already is none.
     stands({ spaceId, change }, before) {
-      const event = rooms.memberIn(spaceId, userId)?.event;
-      const isWritten = Object.entries(change).every(([field, value]) => event?.content[field] === value);
-      return isWritten && before !== undefined ? before : event?.event_id;
+      const { displayName: displayname, avatarUrl: avatar_url } = own.value ?? {};
+      const shown = roomProfiles.ownIn(spaceId, { displayname, avatar_url }) ?? {};
+      const isWritten = Object.entries(change).every(([field, value]) => shown[field] === value);
+      return isWritten && before !== undefined ? before : shown;
     },
     work: spread,
   });

@@ -1,3 +1,4 @@
+import { CoreError } from "../../shared/core-error.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -45,11 +46,14 @@ export function watchArrivals(context: SessionContext, book: RoomBook) {
     if (mayBeDone(error)) await until(isDone, Math.max(UNANSWERED_LIMIT_MS, 2 * tookMs));
     if (!isDone()) throw error;
   };
-  const joins = openErrands<Join, string>(context, "joins", {
+  const joins = openErrands<Join, string | undefined>(context, "joins", {
     hearsOfWaits: true,
     about: ({ idOrAlias }) => idOrAlias,
     // Whoever has declined meanwhile, or come and gone, stays out.
-    stands: ({ idOrAlias }) => rooms.memberIn(idOrAlias, userId)?.event.event_id,
+    stands({ idOrAlias }, before) {
+      const own = rooms.memberIn(idOrAlias, userId);
+      return own?.membership === "leave" ? own.event.event_id : before;
+    },
     async work({ idOrAlias, via }, errand) {
       const began = performance.now();
       try {
@@ -69,6 +73,7 @@ export function watchArrivals(context: SessionContext, book: RoomBook) {
     /** Joins a room and gives its id. Where no answer comes, its arrival by the sync is one. */
     async join(idOrAlias: string, via: readonly string[]): Promise<string> {
       const roomId = await joins.run({ idOrAlias, via });
+      if (!roomId) throw new CoreError({ kind: "Failed", message: "you have left it on another device" });
       joined.tell(roomId);
       return roomId;
     },

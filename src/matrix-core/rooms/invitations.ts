@@ -99,7 +99,7 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     // They may have declined since, or been sent away.
     stands({ roomId, userId }, before) {
       const member = rooms.memberIn(roomId, userId);
-      return before !== undefined && isInside(member?.membership) ? before : member?.event.event_id;
+      return before !== undefined && isInside(member?.membership) ? before : member?.event.event_id || undefined;
     },
     work,
   });

@@ -72,6 +72,8 @@ export function openLeaving(
   };
 
   const ownEvent = (roomId: string): MatrixEvent | undefined => rooms.memberIn(roomId, userId)?.event;
+  /** The events by which the reader came back to a room that they were leaving. */
+  const returns = new Set<string | undefined>();
   /** Whether the reader has come back to a room since, on whichever device. A new name of theirs is no return. */
   const isBackIn = async ({ joins }: Leaving, roomId: string): Promise<boolean> => {
     const own = ownEvent(roomId);
@@ -106,13 +108,17 @@ export function openLeaving(
 
   /** The rooms first, then the space. What can't be left stays on its own, and holds up nothing. */
   const leavings = openErrands<Leaving>(context, "leavings", {
+    async learn(leaving) {
+      await Promise.all(
+        [leaving.spaceId, ...leaving.roomIds].map(async (roomId) => {
+          if (await isBackIn(leaving, roomId)) returns.add(ownEvent(roomId)?.event_id);
+        }),
+      );
+    },
+    stands: ({ spaceId, roomIds }) => [spaceId, ...roomIds].some((roomId) => returns.has(ownEvent(roomId)?.event_id)),
     show: ({ spaceId, roomIds }) => book.showLeft([spaceId, ...roomIds]),
     async work(leaving, errand) {
       const { spaceId } = leaving;
-      if (errand.isBrokenOff) {
-        const isBack = await Promise.all([spaceId, ...leaving.roomIds].map((roomId) => isBackIn(leaving, roomId)));
-        if (isBack.includes(true)) return;
-      }
       rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces(rooms).union(new Set(leaving.roomIds))]);
       // An invitation that is declined has no such event.
       const wasIn = leaving.joins.length > 0;

@@ -210,7 +210,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
  * goes by themselves, has decided nothing about that.
  */
 function lastVerdict(event: MatrixEvent | undefined, before: unknown): unknown {
-  if (!event || event.sender !== event.state_key || before === undefined) return event?.event_id;
+  if (!event || event.sender !== event.state_key || before === undefined) return event?.event_id || undefined;
   const { prev_content: earlier, prev_sender: by } = event.unsigned ?? {};
   const isReturn = event.content.membership === "join" && earlier?.membership !== "join";
   const wasLetIn = earlier?.membership === "invite" || (by !== undefined && by !== event.sender);

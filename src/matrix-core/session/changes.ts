@@ -1,9 +1,14 @@
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
+import { pause } from "../pause.ts";
 import type { Database } from "../storage/database.ts";
 
 const log = new Logger("matrix-core/session/changes");
+
+/** While the sync goes on, an answer comes more often than this, also when nothing happens. */
+const FOLLOWING_MS = 15_000;
+const PATIENCE_MS = 20_000;
 
 /** An event that has just been written to the store. */
 export interface NewEvent {
@@ -48,7 +53,7 @@ export interface Changes {
   readonly presence: readonly BareEvent[];
   /** The first fill of the account: hand on whole lists instead of single changes. */
   readonly initial: boolean;
-  /** What came while the app was closed, asleep or without a network: no reader saw it come. */
+  /** What came while the app was closed, asleep or without a network: no reader saw it come. Only a sync answer tells. */
   readonly missed?: boolean;
 }
 
@@ -62,6 +67,21 @@ export interface Changes {
 export class ChangeFeed {
   readonly #derivers = new Listeners<[Changes]>();
   readonly #followers = new Listeners<[Changes]>();
+  #toldAt = Number.NEGATIVE_INFINITY;
+
+  /** When the last sync answer was taken in. */
+  get toldAt(): number {
+    return this.#toldAt;
+  }
+
+  /** Completes once the store has what others have done so far: at once while the sync goes on, and else soon. */
+  async caughtUp(end: AbortSignal): Promise<void> {
+    if (Date.now() - this.#toldAt < FOLLOWING_MS) return;
+    const told = new AbortController();
+    const unfollow = this.follow(({ missed }) => missed === undefined || told.abort());
+    await pause(PATIENCE_MS, AbortSignal.any([end, told.signal]));
+    unfollow();
+  }
 
   derive(listener: (changes: Changes) => void): () => void {
     return this.#derivers.add(listener);
@@ -88,6 +108,7 @@ export class ChangeFeed {
 
   /** Call it once the rows are committed. */
   publish(changes: Changes): void {
+    if (changes.missed !== undefined) this.#toldAt = Date.now();
     this.#followers.tellEach((error) => log.error("a follower of the changes failed", { error }), changes);
   }
 }

@@ -7,7 +7,8 @@ import type { Database } from "../storage/database.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
 import type { Piece } from "../storage/room-store.ts";
 import { newTransactionId, writtenAt } from "../transaction-id.ts";
-import { HomeserverError } from "./homeserver-error.ts";
+import type { Leave } from "./homeserver.ts";
+import { HomeserverError, whereRefusedForGood } from "./homeserver-error.ts";
 import { type SessionContext, type WritingContext, writing } from "./session-context.ts";
 import { waitAfter } from "./wait-after.ts";
 
@@ -16,6 +17,10 @@ const log = new Logger("matrix-core/session/errands");
 const LONGEST_WAIT_MS = 5 * 60_000;
 const MOST_TRIES = 100;
 const LOOK_MS = 50;
+/** What has to wait for longer looks again how things stand before it goes out. */
+const HELD_UP_MS = 1000;
+/** By then the sync has told what came of a request without an answer. */
+const SETTLED_MS = 10_000;
 
 /** What the reader asked for, as it is noted on the disk. */
 interface Noted<Ask> {
@@ -62,9 +67,9 @@ interface Manner<Ask, Result> {
    */
   readonly about?: (ask: Ask) => string;
   /**
-   * How that stands, as the homeserver has told it. The next start leaves alone what stands otherwise than `before`, which is
-   * what this gave as the reader decided: it is done, or somebody has decided otherwise since. What doesn't count as that
-   * gives `before` again.
+   * How that stands, as the homeserver has told it. What stands otherwise than `before`, which is what this gave as the reader
+   * decided, is left alone by the next start, and by an errand that had to wait: it is done, or somebody has decided otherwise
+   * since. What doesn't count as that gives `before` again.
    */
   readonly stands?: (ask: Ask, before: unknown) => unknown;
   /**
@@ -94,6 +99,7 @@ interface Running<Ask, Result> extends Noted<Ask> {
   outcome: Promise<Result>;
   /** What whoever asked waits for. */
   answer: Promise<Result>;
+  stood?: Standing | undefined;
   readonly stop: (reason: Stop) => void;
 }
 
@@ -119,11 +125,13 @@ interface Errands<Ask, Result> {
 
 /** How something stands that an errand changes. */
 interface Standing {
+  /** When it stood so. */
+  readonly at?: number;
   readonly part: unknown;
-  /** What the whole says that it is a part of. */
+  /** What the whole says that it is a part of; nothing where the reader has changed that in this run. */
   readonly whole?: string | undefined;
   /** Whether the homeserver was asked for it: what is not there now was not known otherwise. */
-  readonly isLearned?: boolean;
+  readonly isLearned?: boolean | undefined;
 }
 
 const NOT_YET = Promise.resolve<never>(undefined as never);
@@ -142,19 +150,27 @@ export function openErrands<Ask extends object, Result = void>(
   name: string,
   manner: Manner<Ask, Result>,
 ): Errands<Ask, Result> {
-  const { own, vault, rooms, network, synced, closing, turns } = context;
+  const { own, vault, rooms, network, synced, closing, turns, changes } = context;
   const running = new Map<string, Running<Ask, Result>>();
   const keyOf = (ask: Ask): string => manner.about?.(ask) ?? JSON.stringify(ask);
+  /** When the answer to a request about something was lost. */
+  const lostAt = new Map<string, number>();
+  /** What the reader has changed a part of in this run. */
+  const changed = new Set<string>();
+  const wholeOf = (ask: Ask): string => JSON.stringify(manner.partOf?.(ask));
 
-  const standing = (ask: Ask, before?: unknown): Standing | undefined => {
-    const whole = manner.partOf && Object.entries(rooms.told(manner.partOf(ask)));
-    return (
-      manner.stands && {
-        part: manner.stands(ask, before) ?? null,
-        // What was emptied says the same as what was never written.
-        whole: whole && JSON.stringify(whole.filter(([, value]) => !isDeepStrictEqual(value, {}))),
-      }
-    );
+  /** Nothing while the sync may yet tell what the reader did about the same before: it would pass for another's decision. */
+  const standing = (ask: Ask, before?: unknown, isLearned = false): Standing | undefined => {
+    const isInDoubt = changes.toldAt < (lostAt.get(keyOf(ask)) ?? Number.NEGATIVE_INFINITY) + SETTLED_MS;
+    if (!manner.stands || (isInDoubt && !isLearned)) return undefined;
+    const whole = manner.partOf && !changed.has(wholeOf(ask)) && Object.entries(rooms.told(manner.partOf(ask)));
+    return {
+      at: Date.now(),
+      part: manner.stands(ask, before) ?? null,
+      isLearned,
+      // What was emptied says the same as what was never written.
+      ...(whole && { whole: JSON.stringify(whole.filter(([, value]) => !isDeepStrictEqual(value, {}))) }),
+    };
   };
 
   const note = ({ id, ask, isBegun, isLeft, failures, stood }: Noted<Ask>): void => {
@@ -188,7 +204,29 @@ export function openErrands<Ask extends object, Result = void>(
     const firstWord = Promise.withResolvers<Result>();
     const stopped = Promise.withResolvers<void>();
     let isOutdated = false;
-    const able = writing(context, !isAwaited && !manner.isUrgent, end);
+    let restsSince = Date.now();
+    let isUnderWay = noted.isLeft;
+    /** Sends each request that changes something, unless somebody has decided otherwise while the first one had to wait. */
+    const leave: Leave = async (send) => {
+      const isHeldUp = Date.now() - restsSince > HELD_UP_MS;
+      if (isHeldUp && !isUnderWay && !errand.isBegun && !(await isAsItWas())) errand.stop("Outdated");
+      end.throwIfAborted();
+      try {
+        const answer = await send();
+        isUnderWay = true;
+        changed.add(wholeOf(ask));
+        return answer;
+      } catch (error) {
+        if (error instanceof HomeserverError && error.mayBeDone) {
+          lostAt.set(keyOf(ask), Date.now());
+          changed.add(wholeOf(ask));
+        }
+        throw error;
+      } finally {
+        restsSince = Date.now();
+      }
+    };
+    const able = writing(context, !isAwaited && !manner.isUrgent, end, leave);
     const errand: Running<Ask, Result> & Errand & { isBegun: boolean; failures: number; stood?: Standing | undefined } =
       {
         ...noted,
@@ -211,25 +249,30 @@ export function openErrands<Ask extends object, Result = void>(
         answer: NOT_YET,
       };
 
-    /** How things stand counts once, before anything is done. */
-    let isToLook = isBrokenOff && noted.stood !== undefined;
     const isAsItWas = async (): Promise<boolean> => {
-      await manner.learn?.(ask);
+      if (!manner.stands) return true;
+      await changes.caughtUp(end);
+      await manner.learn?.(ask).catch(whereRefusedForGood(() => undefined));
       await manner.catchUp?.(ask);
-      isToLook = false;
-      const { part, whole, isLearned } = noted.stood ?? {};
-      // Nothing was known of it.
-      if (part === null && manner.learn && !isLearned) return true;
+      const { at = 0, part, whole, isLearned } = errand.stood ?? {};
       const now = standing(ask, part);
-      const isChangedBack = manner.partOf && now?.whole === whole && rooms.isWrittenAnew(manner.partOf(ask));
-      return isDeepStrictEqual(now?.part, part) && !isChangedBack;
+      errand.stood ??= now;
+      // Nothing was known of it.
+      if (!now || part === undefined || (part === null && manner.learn && !isLearned)) return true;
+      const isChangedBack =
+        whole !== undefined && now.whole === whole && manner.partOf && rooms.isWrittenSince(at, manner.partOf(ask));
+      return isDeepStrictEqual(now.part, part) && !isChangedBack;
     };
+    /** After the app's end how things stand counts before anything is done. */
+    let isToLook = isBrokenOff;
     const insist = async (): Promise<Result> => {
       for (;;) {
         try {
           end.throwIfAborted();
           // Nothing is left to do then, and nobody hears of a result.
-          if (isToLook && !(await isAsItWas()) && errand.isBrokenOff) return undefined as Result;
+          if (isToLook && !(await isAsItWas())) return undefined as Result;
+          if (isToLook) restsSince = Date.now();
+          isToLook = false;
           return await manner.work(ask, errand);
         } catch (error) {
           if (end.aborted) throw error;
@@ -248,15 +291,13 @@ export function openErrands<Ask extends object, Result = void>(
       }
     };
     const takeTurn = async (): Promise<Result> => {
-      const isToLearn = manner.learn !== undefined && errand.stood?.part === null;
-      if (!isBrokenOff && manner.stands && (errand.stood === undefined || isToLearn)) {
-        const isLearned =
-          isToLearn &&
-          (await manner.learn?.(ask).then(
-            () => true,
-            () => false,
-          ));
-        errand.stood = { ...standing(ask), isLearned } as Standing;
+      const isKnown = errand.stood !== undefined && (errand.stood.part !== null || !manner.learn);
+      if (!isBrokenOff && manner.stands && !isKnown) {
+        const isLearned = await manner.learn?.(ask).then(
+          () => true,
+          () => false,
+        );
+        errand.stood = standing(ask, undefined, isLearned);
         note(errand);
       }
       return insist();
@@ -302,7 +343,9 @@ export function openErrands<Ask extends object, Result = void>(
     const before = running.get(keyOf(ask));
     const isSame = before !== undefined && JSON.stringify(before.ask) === JSON.stringify(ask);
     if (isSame && !before.isLeft) {
-      // The reader decides it anew, whatever others have decided since the app's end.
+      // The reader decides it anew, whatever others have decided since.
+      const stood = before.isBrokenOff ? undefined : standing(ask);
+      before.stood &&= stood && { ...stood, isLearned: before.stood.isLearned };
       before.isAgain ||= before.isBrokenOff;
       before.isBrokenOff = false;
       return before.answer;

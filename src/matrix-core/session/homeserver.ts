@@ -110,12 +110,12 @@ function escaped(id: string): string {
  * the reader's go first, and wait for as long as it takes.
  */
 export function homeserverOver(transport: Transport, userId: string, allowance = new Allowance()): Homeserver {
-  const lane = (isBackground: boolean, end?: AbortSignal): Homeserver => {
-    const { questions, changes } = requestsOver(transport, userId, allowance, isBackground, end);
+  const lane = (isBackground: boolean, end?: AbortSignal, leave?: Leave): Homeserver => {
+    const { questions, changes } = requestsOver(transport, userId, allowance, isBackground, end, leave);
     return {
       ...questions,
       ...changes,
-      until: (earlier) => lane(isBackground, end ? AbortSignal.any([end, earlier]) : earlier),
+      until: (earlier, next = leave) => lane(isBackground, end ? AbortSignal.any([end, earlier]) : earlier, next),
       get background() {
         return background;
       },
@@ -125,6 +125,7 @@ export function homeserverOver(transport: Transport, userId: string, allowance =
   return lane(false);
 }
 
+type MakeBody = () => Promise<object | undefined>;
 type Requests = ReturnType<typeof requestsOver>;
 type Asking = Requests["questions"];
 type Changing = Requests["changes"];
@@ -135,9 +136,13 @@ export interface Questions extends Asking {
 }
 export interface Homeserver extends Asking, Changing {
   readonly background: Homeserver;
-  /** Gives these requests so that none goes out after `end`. One that has gone out by then is seen through. */
-  until(end: AbortSignal): Homeserver;
+  /**
+   * Gives these requests so that none goes out after `end`. One that has gone out by then is seen through. `leave` is handed
+   * each that may change something once there is room for it, and sends it.
+   */
+  until(end: AbortSignal, leave?: Leave): Homeserver;
 }
+export type Leave = <Answer>(send: () => Promise<Answer>) => Promise<Answer>;
 
 function requestsOver(
   transport: Transport,
@@ -145,15 +150,25 @@ function requestsOver(
   allowance: Allowance,
   isBackground: boolean,
   end?: AbortSignal,
+  leave: Leave = (send) => send(),
 ) {
-  /** `end` ends the wait for the homeserver's leave alone; the options' signal ends the request too. */
-  const request = (method: Method, path: string, options?: RequestOptions): Promise<unknown> =>
-    allowance[options?.goesFirst ? "askFirst" : "ask"](
+  /**
+   * `end` ends the wait for the homeserver's leave alone; the options' signal ends the request too. `make` gives the body once
+   * there is room for the request; without one none goes out.
+   */
+  const request = (method: Method, path: string, options?: RequestOptions, make?: MakeBody): Promise<unknown> => {
+    const send = async (): Promise<unknown> => {
+      const body = await make?.();
+      if (make && !body) return undefined;
+      return transport.request(method, path, body ? { ...options, body } : options);
+    };
+    return allowance[options?.goesFirst ? "askFirst" : "ask"](
       kindOf(method, path),
       isBackground,
-      () => transport.request(method, path, options),
+      () => (method === "GET" ? send() : leave(send)),
       options?.signal ?? end,
     );
+  };
   const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> => {
     const content = readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
     // A page that names itself as the next one is the last: it would be asked for without an end.
@@ -165,13 +180,18 @@ function requestsOver(
    * the answer may have been lost, but not after a sleep: another device may have changed the same since. A homeserver that
    * goes down with the answer fails for a moment after that, and whoever heard of a failure then would find it done.
    */
-  const once = (method: "PUT" | "DELETE", path: string, options: RequestOptions = {}): Promise<unknown> => {
+  const once = (
+    method: "PUT" | "DELETE",
+    path: string,
+    options: RequestOptions = {},
+    make?: MakeBody,
+  ): Promise<unknown> => {
     const began = Date.now();
-    const askOnce = () => request(method, path, { ...options, timeoutMs: SEND_LIMIT_MS });
+    const askOnce = () => request(method, path, { ...options, timeoutMs: SEND_LIMIT_MS }, make);
     const again = whereRefused(["Network"], () =>
       askAgain(askOnce, { tries: SENT_AGAIN_TRIES, closing: end ?? NEVER }),
     );
-    return request(method, path, options).catch((error: unknown) => {
+    return request(method, path, options, make).catch((error: unknown) => {
       if (Date.now() - began > SENT_AGAIN_MS) throw error;
       return again(error);
     });
@@ -342,7 +362,7 @@ function requestsOver(
       transport.request("POST", path`/rooms/${roomId}/receipt/m.read/${eventId}`, { body: { thread_id: thread } }),
     readMarkers: (roomId: string, markers: { "m.fully_read": string; "m.read"?: string }) =>
       post(path`/rooms/${roomId}/read_markers`, markers),
-    setAccountData: (type: string, content: object) => put(path`/user/${userId}/account_data/${type}`, content),
+    setAccountData: (type: string, make: MakeBody) => once("PUT", path`/user/${userId}/account_data/${type}`, {}, make),
     setRoomAccountData: (roomId: string, type: string, content: object) =>
       put(path`/user/${userId}/rooms/${roomId}/account_data/${type}`, content),
     setTag: (roomId: string, tag: string, content: object) =>

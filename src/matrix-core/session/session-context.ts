@@ -4,7 +4,7 @@ import type { Database } from "../storage/database.ts";
 import type { EventStore, Lock } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed } from "./changes.ts";
-import type { Homeserver, Presence, Questions } from "./homeserver.ts";
+import type { Homeserver, Leave, Presence, Questions } from "./homeserver.ts";
 import type { Network } from "./network.ts";
 import type { Turns } from "./turns.ts";
 
@@ -68,12 +68,17 @@ export interface WritingContext extends SessionContext {
 }
 
 /**
- * The context with the requests that change something, none of which goes out after `end`. `scripts/import-rules.ts` names
+ * The context with the requests that change something, none of which goes out after `end`, and each by `leave`. `scripts/import-rules.ts` names
  * who may ask for it: whoever keeps on the disk by itself what the homeserver has yet to hear, and what nobody has asked for.
  */
-export function writing(context: SessionContext, isBackground: boolean, end = context.closing): WritingContext {
+export function writing(
+  context: SessionContext,
+  isBackground: boolean,
+  end = context.closing,
+  leave?: Leave,
+): WritingContext {
   const own = context.homeserver as Homeserver;
-  return { ...context, homeserver: (isBackground ? own.background : own).until(end) };
+  return { ...context, homeserver: (isBackground ? own.background : own).until(end, leave) };
 }
 
 export interface Family<Operations extends object> {

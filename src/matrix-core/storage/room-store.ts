@@ -72,14 +72,15 @@ export class RoomStore {
   readonly #database: Database;
   readonly #numbers = new Map<string, number>();
   readonly #expected = new Map<number, readonly ExpectedContent[]>();
-  readonly #writtenAnew = new Set<string>();
-  /** All that comes to an empty store was there before. */
-  readonly #wasEmpty: boolean;
+  /** When pieces were written last since this store was opened. */
+  readonly #writtenAt = new Map<string, number>();
+  /** All that comes to an empty store was there before: what was known earlier says nothing of it. */
+  readonly #knownFrom: number;
   readonly #expectedGone = new Set<{ readonly room: number; readonly userId: string }>();
 
   constructor(database: Database) {
     this.#database = database;
-    this.#wasEmpty = database.get("SELECT 1 FROM room LIMIT 1") === undefined;
+    this.#knownFrom = database.get("SELECT 1 FROM room LIMIT 1") ? 0 : Date.now();
   }
 
   /** The number of a room in every table; none for a room never heard of. */
@@ -158,7 +159,7 @@ export class RoomStore {
 
   setState(room: number, told: MatrixEvent | StrippedEvent): void {
     const event = isRemoval(told) ? withLastFace(told, this.state(room, told.type, told.state_key)) : told;
-    if (!event.state_key) this.#writtenAnew.add(`${room} ${event.type} true`);
+    if (!event.state_key) this.#writtenAt.set(`${room} ${event.type} true`, Date.now());
     const membership = event.type === "m.room.member" ? (event.content.membership ?? "leave") : null;
     this.#database.run(
       `INSERT INTO state (room, type, state_key, event, membership) VALUES (?, ?, ?, ?, ?)
@@ -278,14 +279,14 @@ export class RoomStore {
     return (isState ? this.state(room, type)?.content : this.toldAccountData(room, type)) ?? {};
   }
 
-  /** Whether something was written since this store was opened, also where it says the same as before. */
-  isWrittenAnew({ type, roomId, isState = false }: Piece): boolean {
+  /** Whether something was written since then, also where it says the same as before. */
+  isWrittenSince(time: number, { type, roomId, isState = false }: Piece): boolean {
     const room = roomId === undefined ? 0 : this.ensure(roomId);
-    return !this.#wasEmpty && this.#writtenAnew.has(`${room} ${type} ${isState}`);
+    return time >= this.#knownFrom && (this.#writtenAt.get(`${room} ${type} ${isState}`) ?? 0) > time;
   }
 
   setAccountData(room: number, type: string, content: Content): void {
-    this.#writtenAnew.add(`${room} ${type} false`);
+    this.#writtenAt.set(`${room} ${type} false`, Date.now());
     this.#database.run(
       `INSERT INTO account_data (room, type, content) VALUES (?, ?, ?)
        ON CONFLICT DO UPDATE SET content = excluded.content`,

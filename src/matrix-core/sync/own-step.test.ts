@@ -38,7 +38,7 @@ function slowHomeserver(refusal?: ConstructorParameters<typeof HomeserverError>[
     },
     accountData: read,
     putState: (_, __, ___, content) => write(content as Content),
-    setAccountData: (_, content) => write(content as Content),
+    setAccountData: async (_, make) => write((await make()) as Content),
   };
   const database = new Database(":memory:", SESSION_TABLES);
   const context = {

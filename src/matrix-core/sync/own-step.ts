@@ -188,13 +188,19 @@ async function isBuiltOn(
   return true;
 }
 
-/** Changes a part of the account's own data, which the reader's other devices write too. */
+/**
+ * Changes a part of the account's own data. The reader's other devices write it too, also while this waits for the
+ * homeserver's leave, so it is read right before that.
+ */
 export function changeAccountData(context: Writer, type: string, change: Change): Promise<void> {
-  return context.turns.run(type, async () => {
-    const content = change(await context.homeserver.accountData(type).catch(orEmpty));
-    if (!content) return;
-    await context.homeserver.setAccountData(type, content);
-    takeOwnAccountData(context, type, content);
+  const { homeserver, turns } = context;
+  return turns.run(type, async () => {
+    let content: Content | undefined;
+    await homeserver.setAccountData(type, async () => {
+      content = change(await homeserver.accountData(type).catch(orEmpty)) ?? content;
+      return content;
+    });
+    if (content) takeOwnAccountData(context, type, content);
   });
 }
 

@@ -54,20 +54,18 @@ export function openChanging(
   outbox: Pick<Outbox, "settled">,
   source: Pick<EventSource, "related">,
 ): Changing {
-  const { turns, events, rooms, userId } = context;
+  const { turns, events, rooms, userId, homeserver } = context;
 
   const catchUp = async (roomId: string, eventId: string | undefined, relation = ""): Promise<void> => {
     if (eventId !== undefined) await source.related(roomId, eventId, relation).catch(whereRefusedForGood(() => false));
   };
 
+  /** Deleted in a gap of the sync. */
+  const deleted = new Set<string>();
   /** Whether it was deleted meanwhile, on whichever device: what it was to say is not to be read either. */
-  const isDeleted = async ({ roomId, eventId }: Place, { isBrokenOff, homeserver }: Errand): Promise<boolean> => {
+  const isDeleted = ({ eventId }: Place): boolean => {
     const known = events.byId(eventId);
-    if (known && isRedacted(known)) return true;
-    // While the app was closed it may have come about in a gap of the sync.
-    if (!isBrokenOff) return false;
-    const told = await homeserver.event(roomId, eventId).catch(whereRefusedForGood(() => undefined));
-    return told?.unsigned?.redacted_because !== undefined;
+    return deleted.has(eventId) || (known !== undefined && isRedacted(known));
   };
   /** The reader's last change of that kind. */
   const lastChange = ({ eventId, type, content }: Change): string | undefined =>
@@ -77,13 +75,17 @@ export function openChanging(
       .event_id;
   const changes = openErrands<Change>(context, "changes", {
     about: ({ eventId, type, content }) => `${relationOf(content)?.type} ${type} ${eventId}`,
-    stands: lastChange,
-    catchUp: ({ roomId, eventId, content }) => catchUp(roomId, eventId, relationOf(content)?.type),
+    stands: (change) => (isDeleted(change) ? "Deleted" : lastChange(change)),
+    async catchUp({ roomId, eventId, content }) {
+      const told = await homeserver.event(roomId, eventId).catch(whereRefusedForGood(() => undefined));
+      if (told?.unsigned?.redacted_because) deleted.add(eventId);
+      await catchUp(roomId, eventId, relationOf(content)?.type);
+    },
     show: ({ eventId, shown }) => underWay.show(eventId, shown),
     // A vote goes before the end of its poll.
     work: (change, errand) =>
       turns.run(change.eventId, async () => {
-        if (!(await isDeleted(change, errand))) await sendLoose(errand, change);
+        if (!isDeleted(change)) await sendLoose(errand, change);
       }),
   });
 

@@ -17,9 +17,9 @@ test("what somebody wrote while they were ignored stands in its place once they 
   await reader.sync();
   const chat = await reader.follow(room);
   const ignore = (...people: string[]) =>
-    writing(reader.context, false).homeserver.setAccountData("m.ignored_user_list", {
+    writing(reader.context, false).homeserver.setAccountData("m.ignored_user_list", async () => ({
       ignored_users: Object.fromEntries(people.map((person) => [person, {}])),
-    });
+    }));
 
   await ignore(ada.userId);
   await chat.reach(() => !chat.texts().includes("hello"));
