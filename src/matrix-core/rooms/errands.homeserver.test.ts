@@ -7,6 +7,7 @@ import { Phone } from "../../testing/phone.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import { latest, type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
+import { CLOSED_CONVERSATION } from "../events/own-data.ts";
 import { errandsDone } from "../session/errands.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
@@ -599,6 +600,64 @@ test("what the reader decides again after the next start counts, though others h
   await next.sync();
   await banned;
   expect(await phone.membership(space, ada.userId)).toBe("ban");
+});
+
+test("what the reader did right before counts as nobody else's decision, though the sync tells of it only later", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const phone = new Phone(kim);
+  const space = await reader.createSpace("Club", "");
+  await ada.join(space);
+  await vi.waitFor(async () => expect((await reader.personRights(space, ada.userId)).canBan).toBe(true));
+  const body = { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 1500 };
+  let limited = /nothing/;
+  const holdSync = async (): Promise<void> => {
+    proxy.intercept((_, path) =>
+      path.endsWith("/sync") ? "Held" : limited.test(path) ? { status: 429, body } : undefined,
+    );
+    proxy.disconnect();
+    proxy.connect();
+    await sleep(500);
+  };
+  const asked = () => proxy.requests.some((one) => limited.test(one));
+
+  await holdSync();
+  await reader.ban(space, ada.userId);
+  limited = /\/unban$/;
+  const unbanning = reader.unban(space, ada.userId);
+  await vi.waitFor(() => expect(asked()).toBe(true));
+  proxy.intercept(undefined);
+  await unbanning;
+  expect(await phone.membership(space, ada.userId)).toBe("leave");
+
+  limited = /nothing/;
+  await holdSync();
+  await reader.ignore("@loud:talvero.test");
+  limited = /ignored_user_list$/;
+  reader.ignore("@louder:talvero.test").catch(() => undefined);
+  await sleep(1000);
+  await reader.close();
+  await nextRun(run);
+  expect(await phone.data("m.ignored_user_list")).toEqual({
+    ignored_users: { "@loud:talvero.test": {}, "@louder:talvero.test": {} },
+  });
+});
+
+test("what waits for the network gives way to what was decided on another device meanwhile", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const registration = { user_id: kim.userId, access_token: kim.accessToken, device_id: kim.deviceId };
+  const phone = new Phone(new TestAccount(inject("homeserver"), kim.password, registration));
+  const roomId = await reader.openDirectMessage(ada.userId);
+  await reader.closeDirectMessage(roomId);
+  await sleep(1000);
+  proxy.disconnect();
+  await reader.openDirectMessage(ada.userId);
+  await sleep(7000);
+  const closed = { until: Date.now() };
+  await phone.setData(CLOSED_CONVERSATION, closed, roomId);
+  proxy.connect();
+  await errandsDone(reader.context.own, 60_000);
+  expect(await phone.data(CLOSED_CONVERSATION, roomId)).toEqual(closed);
 });
 
 test("a ban that the app's end held up goes before what its moderator does next", async () => {

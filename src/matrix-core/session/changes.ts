@@ -74,9 +74,12 @@ export class ChangeFeed {
     return this.#toldAt;
   }
 
-  /** Completes once the store has what others have done so far: at once while the sync goes on, and else soon. */
-  async caughtUp(end: AbortSignal): Promise<void> {
-    if (Date.now() - this.#toldAt < FOLLOWING_MS) return;
+  /**
+   * Completes once the store has what others have done so far: at once while the sync goes on, and else soon. Since `lostAt`,
+   * when a request had no answer, it may have gone on no more.
+   */
+  async caughtUp(lostAt: number, end: AbortSignal): Promise<void> {
+    if (this.#toldAt > Math.max(lostAt, Date.now() - FOLLOWING_MS)) return;
     const told = new AbortController();
     const unfollow = this.follow(({ missed }) => missed === undefined || told.abort());
     await pause(PATIENCE_MS, AbortSignal.any([end, told.signal]));

@@ -20,7 +20,7 @@ const LOOK_MS = 50;
 /** What has to wait for longer looks again how things stand before it goes out. */
 const HELD_UP_MS = 1000;
 /** By then the sync has told what came of a request without an answer. */
-const SETTLED_MS = 10_000;
+const SETTLED_MS = 5000;
 
 /** What the reader asked for, as it is noted on the disk. */
 interface Noted<Ask> {
@@ -155,13 +155,14 @@ export function openErrands<Ask extends object, Result = void>(
   const keyOf = (ask: Ask): string => manner.about?.(ask) ?? JSON.stringify(ask);
   /** When the answer to a request about something was lost. */
   const lostAt = new Map<string, number>();
+  const lastLost = (ask: Ask): number => lostAt.get(keyOf(ask)) ?? Number.NEGATIVE_INFINITY;
   /** What the reader has changed a part of in this run. */
   const changed = new Set<string>();
   const wholeOf = (ask: Ask): string => JSON.stringify(manner.partOf?.(ask));
 
   /** Nothing while the sync may yet tell what the reader did about the same before: it would pass for another's decision. */
   const standing = (ask: Ask, before?: unknown, isLearned = false): Standing | undefined => {
-    const isInDoubt = changes.toldAt < (lostAt.get(keyOf(ask)) ?? Number.NEGATIVE_INFINITY) + SETTLED_MS;
+    const isInDoubt = changes.toldAt < lastLost(ask) + SETTLED_MS;
     if (!manner.stands || (isInDoubt && !isLearned)) return undefined;
     const whole = manner.partOf && !changed.has(wholeOf(ask)) && Object.entries(rooms.told(manner.partOf(ask)));
     return {
@@ -251,7 +252,7 @@ export function openErrands<Ask extends object, Result = void>(
 
     const isAsItWas = async (): Promise<boolean> => {
       if (!manner.stands) return true;
-      await changes.caughtUp(end);
+      await changes.caughtUp(lastLost(ask), end);
       await manner.learn?.(ask).catch(whereRefusedForGood(() => undefined));
       await manner.catchUp?.(ask);
       const { at = 0, part, whole, isLearned } = errand.stood ?? {};
