@@ -125,7 +125,7 @@ interface Errands<Ask, Result> {
 
 /** How something stands that an errand changes. */
 interface Standing {
-  /** When it stood so. */
+  /** When it stood so; notes of earlier versions, which told it in another way, don't say. */
   readonly at?: number;
   readonly part: unknown;
   /** What the whole says that it is a part of; nothing where the reader has changed that in this run. */
@@ -255,11 +255,11 @@ export function openErrands<Ask extends object, Result = void>(
       await changes.caughtUp(lastLost(ask), end);
       await manner.learn?.(ask).catch(whereRefusedForGood(() => undefined));
       await manner.catchUp?.(ask);
-      const { at = 0, part, whole, isLearned } = errand.stood ?? {};
+      const { at, part, whole, isLearned } = errand.stood ?? {};
       const now = standing(ask, part);
       errand.stood ??= now;
       // Nothing was known of it.
-      if (!now || part === undefined || (part === null && manner.learn && !isLearned)) return true;
+      if (!now || at === undefined || (part === null && manner.learn && !isLearned)) return true;
       const isChangedBack =
         whole !== undefined && now.whole === whole && manner.partOf && rooms.isWrittenSince(at, manner.partOf(ask));
       return isDeepStrictEqual(now.part, part) && !isChangedBack;

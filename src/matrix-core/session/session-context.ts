@@ -68,8 +68,9 @@ export interface WritingContext extends SessionContext {
 }
 
 /**
- * The context with the requests that change something, none of which goes out after `end`, and each by `leave`. `scripts/import-rules.ts` names
- * who may ask for it: whoever keeps on the disk by itself what the homeserver has yet to hear, and what nobody has asked for.
+ * The context with the requests that change something, none of which goes out after `end`, and each by `leave`.
+ * `scripts/import-rules.ts` names who may ask for it: whoever keeps on the disk by itself what the homeserver has yet to hear,
+ * and what nobody has asked for.
  */
 export function writing(
   context: SessionContext,
