@@ -15,6 +15,10 @@ test("whoever is kicked, banned or unbanned is off their list at once, and back 
   const answers: ((error?: Error) => void)[] = [];
   const held = (): Promise<object> =>
     new Promise((resolve, reject) => answers.push((error) => (error ? reject(error) : resolve({}))));
+  const answer = async (error?: Error): Promise<void> => {
+    await vi.waitFor(() => expect(answers).toHaveLength(1));
+    answers.pop()?.(error);
+  };
   Object.assign(context, {
     homeserver: answering({ kick: held, ban: held, unban: held, stateContent: async () => ({}) }),
     loadMembers: async () => undefined,
@@ -34,20 +38,20 @@ test("whoever is kicked, banned or unbanned is off their list at once, and back 
   const moderation = moderationOperations(context, async () => undefined);
   const kick = moderation.kick(roomId, "@ada:test");
   await vi.waitFor(() => expect(count()).toBe(1));
-  answers.pop()?.(new HomeserverError({ kind: "Forbidden", message: "no" }));
+  await answer(new HomeserverError({ kind: "Forbidden", message: "no" }));
   await expect(kick).rejects.toMatchObject({ kind: "Forbidden" });
   await vi.waitFor(() => expect(count()).toBe(2));
 
   const ban = moderation.ban(roomId, "@ada:test");
   await vi.waitFor(() => expect(count()).toBe(1));
-  answers.pop()?.();
+  await answer();
   await ban;
   const banned = async () => (await moderation.bannedMembers(roomId)).map(({ person }) => person.userId);
   expect(await banned()).toEqual(["@ada:test"]);
 
   const unban = moderation.unban(roomId, "@ada:test");
   expect(await banned()).toEqual([]);
-  answers.pop()?.(new HomeserverError({ kind: "Forbidden", message: "no" }));
+  await answer(new HomeserverError({ kind: "Forbidden", message: "no" }));
   await expect(unban).rejects.toMatchObject({ kind: "Forbidden" });
   expect(await banned()).toEqual(["@ada:test"]);
 });
