@@ -46,15 +46,28 @@ export function openKeyBackup(layer: Pick<CryptoLayer, "crypto" | "opened">, clo
     return total > backedUp;
   };
 
+  /**
+   * The library looks for the backup as it opens, and takes it that there is none where it can't reach the homeserver just then.
+   * The keys from since would go with the device when the reader signs out.
+   */
+  const findBackup = async (): Promise<void> => {
+    const crypto = await layer.opened();
+    if (!crypto || (await crypto.getActiveSessionBackupVersion()) !== null) return;
+    const { decryptionKey } = await crypto.olmMachine.getBackupKeys();
+    const { total, backedUp } = await crypto.olmMachine.roomKeyCounts();
+    if (decryptionKey && total > backedUp) await crypto.checkKeyBackupAndEnable();
+  };
+
   return {
     askFor(roomId, event) {
       ask(roomId, event).catch((error: unknown) => log.warn("a key could not be asked for", { error }));
     },
     hasKeysToBackUp,
     async backUpKeys(limitMs) {
-      if (!(await hasKeysToBackUp())) return;
       let isLate = false;
       const upload = async (): Promise<void> => {
+        await findBackup();
+        if (!(await hasKeysToBackUp())) return;
         const { olmMachine, outgoingRequestProcessor } = await layer.crypto();
         while (!isLate) {
           const request = await olmMachine.backupRoomKeys();
