@@ -98,7 +98,10 @@ export function directMessageOperations(
   });
 
   const emptyRooms = openErrands<{ readonly roomId: string }>(context, "empty-rooms", {
-    work: async ({ roomId }, { homeserver }) => void (await homeserver.leaveRoom(roomId)),
+    async work({ roomId }, { homeserver }) {
+      await homeserver.leaveRoom(roomId);
+      await arrivals.until(() => rooms.room(roomId)?.membership !== "join");
+    },
   });
   /** Conversations whose people could not be invited without a network: the reader's next try is to go on with them. */
   const begun = new Map<string, string>();
@@ -118,6 +121,8 @@ export function directMessageOperations(
     const key = JSON.stringify(making);
     const group = await book.whileMaking(async () => {
       const earlier = begun.get(key) ?? madeId;
+      // It may be on its way to be given up, as nobody could be invited.
+      await emptyRooms.drop(({ roomId }) => roomId === earlier);
       const roomId = rooms.room(earlier)?.membership === "join" ? earlier : await make(making);
       begun.set(key, roomId);
       const refused = await invitations.inviteAll(roomId, people, people.length > 1 ? "Group" : "Partner");

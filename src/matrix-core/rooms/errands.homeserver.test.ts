@@ -172,6 +172,21 @@ test("a conversation whose person was not invited yet as the app ended is gone o
   expect(await invitedTo(ada)).toEqual([roomId]);
 });
 
+test("whoever asks again for a conversation that is being given up, as nobody could be invited, stays in the one they get", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const answers = /\/(invite|leave)$|PUT .*m\.room\.member/;
+  proxy.intercept((method, path) =>
+    answers.test(`${method} ${decodeURIComponent(path)}`) ? { status: 502, body: "bad gateway" } : undefined,
+  );
+  await expect(reader.openDirectMessage(ada.userId)).rejects.toMatchObject({ kind: "Server" });
+  proxy.intercept(undefined);
+  const roomId = await reader.openDirectMessage(ada.userId);
+  await errandsDone(reader.context.own, 30_000);
+  const { joined_rooms } = await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
+  expect(joined_rooms).toEqual([roomId]);
+  expect(await invitedTo(ada)).toEqual([roomId]);
+});
+
 test("a space is left although one of its channels can't be yet", async () => {
   const { proxy, kim, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");
