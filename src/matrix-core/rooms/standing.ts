@@ -45,7 +45,9 @@ export async function putOut(
     if (told !== membership) throw error;
   }
   const now = rooms.memberIn(roomId, userId);
-  // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
+  // A sync was quicker, and knows whose doing it was.
+  if (now?.membership === membership) return;
+  // Somebody may be back already, as it has told. From a ban nobody comes back by themselves.
   const isBack = membership === "leave" && isInside(now?.membership);
   if (isBack && before !== undefined && now?.event.event_id !== before) return;
   takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
