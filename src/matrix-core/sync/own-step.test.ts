@@ -83,6 +83,25 @@ test("of what two people change at the same moment nothing is lost, and what is 
   expect(kept()).toEqual({ members: 0, closed: false, moderators: 2 });
 });
 
+test("what another device writes of the account's data after a lost answer stays", async () => {
+  const { context } = slowHomeserver();
+  const written: unknown[] = [];
+  let kept: Content = {};
+  const withOwn = (data: Content): Content | undefined => ("own" in data ? undefined : { ...data, own: 1 });
+  const homeserver: Partial<Homeserver> = {
+    accountData: async () => kept,
+    async setAccountData(_, make) {
+      written.push(await make());
+      kept = { own: 1, phone: 1 };
+      written.push(await make());
+      return undefined;
+    },
+  };
+  await changeAccountData({ ...context, homeserver: homeserver as Homeserver }, "t", withOwn);
+  expect(written).toEqual([{ own: 1 }, undefined]);
+  expect(context.rooms.accountData(0, "t")).toEqual({ own: 1, phone: 1 });
+});
+
 test("changes show until the homeserver has them or refuses", async () => {
   const { context } = slowHomeserver();
   const shown = (): Content | undefined => context.rooms.accountData(0, "t");

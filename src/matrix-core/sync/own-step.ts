@@ -197,8 +197,11 @@ export function changeAccountData(context: Writer, type: string, change: Change)
   return turns.run(type, async () => {
     let content: Content | undefined;
     await homeserver.setAccountData(type, async () => {
-      content = change(await homeserver.accountData(type).catch(orEmpty)) ?? content;
-      return content;
+      const before = await homeserver.accountData(type).catch(orEmpty);
+      const next = change(before);
+      // After a lost answer it may say so already, and what others have written since.
+      content = next ?? (content && before);
+      return next;
     });
     if (content) takeOwnAccountData(context, type, content);
   });
