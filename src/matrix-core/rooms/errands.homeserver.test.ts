@@ -675,6 +675,16 @@ test("what waits for the network gives way to what was decided on another device
   expect(await phone.data(CLOSED_CONVERSATION, roomId)).toEqual(closed);
 });
 
+test("how somebody stands is asked once before a ban, however slow the homeserver is", async () => {
+  const { proxy, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  const isAbout = (request: string): boolean => /^GET .*m\.room\.member/.test(request);
+  proxy.intercept((method, path) => (isAbout(`${method} ${path}`) ? "Late" : undefined));
+  const before = proxy.requests.length;
+  await reader.ban(space, "@loud:talvero.test");
+  expect(proxy.requests.slice(before).filter(isAbout)).toHaveLength(1);
+});
+
 test("a ban that the app's end held up goes before what its moderator does next", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

@@ -299,6 +299,7 @@ export function openErrands<Ask extends object, Result = void>(
           () => false,
         );
         errand.stood = standing(ask, undefined, isLearned);
+        restsSince = Date.now();
         note(errand);
       }
       return insist();
