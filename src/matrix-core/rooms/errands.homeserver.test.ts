@@ -351,6 +351,30 @@ test("whoever is invited back before the next start has gone on with leaving the
   expect([await joined(kim), await invitedTo(kim)]).toEqual([0, [staff]]);
 });
 
+test("whoever declines to go on in a room that was upgraded twice stays in what they have", async () => {
+  const { kim, ada, reader } = await readerBehindProxy();
+  const { room_id: first } = await ada.call<{ room_id: string }>("POST", "/createRoom", { preset: "private_chat" });
+  const upgrade = async (roomId: string): Promise<string> => {
+    const path = `/rooms/${encodeURIComponent(roomId)}/upgrade`;
+    return (await ada.call<{ replacement_room: string }>("POST", path, { new_version: "10" })).replacement_room;
+  };
+  const invited = async (roomId: string): Promise<void> => {
+    await ada.invite(roomId, kim);
+    await until(reader.list("invitations").rows, (rows) => rows.some((row) => row.roomId === roomId));
+  };
+  await invited(first);
+  await reader.acceptInvitation(first);
+  const second = await upgrade(first);
+  await invited(second);
+  await reader.acceptInvitation(second);
+  const third = await upgrade(second);
+  await invited(third);
+  await reader.declineInvitation(third);
+  const { joined_rooms } = await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
+  expect(joined_rooms.sort()).toEqual([first, second].sort());
+  expect(await invitedTo(kim)).toEqual([]);
+});
+
 test("a deletion that the app's end broke off is not finished once somebody was let in again", async () => {
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;

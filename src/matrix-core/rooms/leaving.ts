@@ -148,8 +148,8 @@ export function openLeaving(
   arrivals.follow((roomId) => void stay(roomId));
 
   const leaveFrom = (spaceId: string, partIds: readonly string[]): Promise<void> => {
-    // The old rooms of those that were upgraded would be back on the lists.
-    const earlier = withEarlierRooms(book.entries, [spaceId, ...partIds])
+    // The old rooms of those that were upgraded would be back on the lists, unless the reader only declines to go on.
+    const earlier = withEarlierRooms(book.entries, [spaceId, ...partIds].filter(book.joined))
       .map((room) => room.summary.roomId)
       .filter((id) => id !== spaceId && goesOnElsewhere(book.entries, id));
     const roomIds = [...new Set([...partIds, ...earlier])];
