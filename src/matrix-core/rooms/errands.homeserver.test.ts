@@ -623,6 +623,25 @@ test("what a moderator has decided comes about although the app ends first, unle
   );
 });
 
+test("what the reader decides before a start has heard of their last decision counts", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const room = await reader.createRoom("attic", "");
+  await kim.invite(room, ada);
+  const unheard = failFirst(proxy, /\/sync$/, "Held");
+  await ada.join(room);
+  await unheard;
+  await reader.ignore(ada.userId);
+  await reader.close();
+  const next = plainReader(kim, reader.context.folder);
+  const held = failFirst(proxy, /ignored_user_list/, "Held");
+  next.unignore(ada.userId).catch(() => undefined);
+  await held;
+  await next.close();
+  await nextRun(run);
+  expect(await new Phone(kim).data("m.ignored_user_list")).toEqual({ ignored_users: {} });
+});
+
 test("what the reader decides again after the next start counts, though others had undone it meanwhile", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

@@ -128,7 +128,7 @@ interface Standing {
   /** When it stood so; notes of earlier versions, which told it in another way, don't say. */
   readonly at?: number;
   readonly part: unknown;
-  /** What the whole says that it is a part of; nothing where the reader has changed that in this run. */
+  /** What the whole says that it is a part of; nothing where the sync may yet tell that the reader has changed that. */
   readonly whole?: string | undefined;
   /** Whether the homeserver was asked for it: what is not there now was not known otherwise. */
   readonly isLearned?: boolean | undefined;
@@ -164,7 +164,9 @@ export function openErrands<Ask extends object, Result = void>(
   const standing = (ask: Ask, before?: unknown, isLearned = false): Standing | undefined => {
     const isInDoubt = changes.toldAt < lastLost(ask) + SETTLED_MS;
     if (!manner.stands || (isInDoubt && !isLearned)) return undefined;
-    const whole = manner.partOf && !changed.has(wholeOf(ask)) && Object.entries(rooms.told(manner.partOf(ask)));
+    // Until the first answer the sync may tell of the reader's own changes in the last run.
+    const isOthers = Number.isFinite(changes.toldAt) && !changed.has(wholeOf(ask));
+    const whole = manner.partOf && isOthers && Object.entries(rooms.told(manner.partOf(ask)));
     return {
       at: Date.now(),
       part: manner.stands(ask, before) ?? null,
