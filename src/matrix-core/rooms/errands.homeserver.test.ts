@@ -642,6 +642,28 @@ test("what the reader decides before a start has heard of their last decision co
   expect(await new Phone(kim).data("m.ignored_user_list")).toEqual({ ignored_users: {} });
 });
 
+test("what the reader decides in place of something that the app's end left without an answer counts", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const room = await reader.createRoom("attic", "");
+  const level = async () => (await new Phone(kim).state(room, "m.room.power_levels"))?.users;
+  const isWrite = (method: string, path: string): boolean => method === "PUT" && path.includes("power_levels");
+  proxy.intercept((method, path) =>
+    path.endsWith("/sync") ? "Held" : isWrite(method, path) ? "Unanswered" : undefined,
+  );
+  reader.setPersonRole(room, ada.userId, "Moderator").catch(() => undefined);
+  await vi.waitFor(async () => expect(await level()).toMatchObject({ [ada.userId]: 50 }), 10_000);
+  await reader.close();
+  const next = plainReader(kim, reader.context.folder);
+  const asked = next.setPersonRole(room, ada.userId, "Member");
+  asked.catch(() => undefined);
+  const held = failFirst(proxy, /PUT .*power_levels/, "Held");
+  await held;
+  await next.close();
+  await nextRun(run);
+  expect(await level()).toMatchObject({ [ada.userId]: 0 });
+});
+
 test("what the reader decides again after the next start counts, though others had undone it meanwhile", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

@@ -355,6 +355,8 @@ export function openErrands<Ask extends object, Result = void>(
       return before.answer;
     }
     before?.stop("Outdated");
+    // The app may have ended between its request and the answer.
+    if (before?.isBrokenOff) lostAt.set(keyOf(ask), Date.now());
     const id = isSame ? before.id : newId();
     // What is on its way yet may change that.
     const stood = before ? undefined : standing(ask);
