@@ -375,6 +375,28 @@ test("whoever declines to go on in a room that was upgraded twice stays in what 
   expect(await invitedTo(kim)).toEqual([]);
 });
 
+test("whoever comes back to a channel is in it though the homeserver asks them to wait, and tells of their farewell meanwhile", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  await ada.join(space);
+  await vi.waitFor(async () => expect((await reader.personRights(space, ada.userId)).canKick).toBe(true));
+  await reader.setPersonRole(space, ada.userId, "Admin");
+  const channel = await reader.createChannel(space, "chess", "SpaceMembers");
+  await ada.join(channel);
+  const wait = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 1500 } };
+  let joins = 0;
+  proxy.intercept((_, path) => {
+    if (path.endsWith("/leave")) return "Late";
+    if (!path.includes("/join/")) return undefined;
+    joins += 1;
+    return joins === 1 ? wait : undefined;
+  });
+  reader.leaveSpace(space).catch(() => undefined);
+  await vi.waitFor(() => expect(proxy.requests.some((request) => request.endsWith("/leave"))).toBe(true));
+  await reader.joinSpaceRoom(channel, []);
+  expect(await new Phone(kim).membership(channel, kim.userId)).toBe("join");
+});
+
 test("a deletion that the app's end broke off is not finished once somebody was let in again", async () => {
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;

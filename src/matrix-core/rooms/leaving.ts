@@ -123,11 +123,13 @@ export function openLeaving(
       // An invitation that is declined has no such event.
       const wasIn = leaving.joins.length > 0;
       const roomIds = wasIn ? leaving.roomIds : [...leaving.roomIds, ...(await invitedWith(spaceId, errand))];
+      const left: string[] = [];
       const someAtOnce = atOnce(LEFT_AT_ONCE);
       const leaveOne = async (roomId: string): Promise<void> => {
         errand.end.throwIfAborted();
         try {
           await leaveNow(errand, roomId, wasIn);
+          left.push(roomId);
           errand.begin();
         } catch (error) {
           log.warn("a room of a space could not be left", { spaceId, roomId, error });
@@ -136,7 +138,11 @@ export function openLeaving(
       };
       const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
       const failure = outcomes.find((outcome) => outcome.status === "rejected");
-      errand.end.throwIfAborted();
+      if (errand.end.aborted) {
+        // Told only after the reader has come back, their farewell would pass for another one.
+        await arrivals.until(() => !left.some((roomId) => isIn(roomId, wasIn)), DEPARTURE_LIMIT_MS);
+        errand.end.throwIfAborted();
+      }
       await leaveBy(errand, spaceId, wasIn);
       errand.begin();
       if (failure) throw failure.reason;
