@@ -377,10 +377,15 @@ test.each<[string, SessionState["kind"], object, (app: CoreApp) => Promise<CoreS
       (isAsked) => isAsked,
     );
     const unknown = { status: 401, body: { errcode: "M_UNKNOWN_TOKEN", error: "expired", ...how } };
-    proxy.intercept((_, path) => (path.endsWith("/login") ? undefined : unknown));
+    const isAboutRaider = (path: string): boolean => path.endsWith("/ban") || path.includes("m.room.member/");
+    let hasAskedAgain = false;
+    proxy.intercept((_, path) => {
+      hasAskedAgain ||= isAboutRaider(path);
+      return path.endsWith("/login") ? undefined : unknown;
+    });
     await until(
-      () => proxy.requests.filter((request) => request.endsWith("/ban")).length,
-      (asked) => asked > raiders.length,
+      () => hasAskedAgain,
+      (isAsked) => isAsked,
     );
     expect(refused).toEqual([]);
     await reachEnd(session, kind);

@@ -33,12 +33,12 @@ const log = new Logger("matrix-core/account/core-session");
 /** How long the end of a session waits for the key backup, and for anything else. */
 const BACKUP_WAIT_MS = 3000;
 const CLOSE_LIMIT_MS = 4000;
-/** How long a sign-out and a quit wait for what is on its way. */
+/** How long a quit waits for what is on its way. */
 const SEND_WAIT_MS = 3000;
 /** What has waited for longer is for the next start. */
 const FRESH_MS = 8000;
-/** How long a sign-out waits for all else that the reader did, which a homeserver's limits may hold up. */
-const ERRANDS_WAIT_MS = 10_000;
+/** How long a sign-out waits for all that the reader said and did: it would go with the account's files. */
+const LAST_WAIT_MS = 10_000;
 const STOP_LIMIT_MS = 1000;
 
 const PASSWORD_KEPT_MS = 10 * 60_000;
@@ -230,8 +230,7 @@ export function openSession(
       return endedBy;
     },
     async logOut() {
-      // What was sent or begun a moment ago would go with the account's files.
-      await Promise.all([handOver(), isWithinReach() && errandsDone(own, ERRANDS_WAIT_MS)]);
+      if (isWithinReach()) await Promise.all([families.allSettled(LAST_WAIT_MS), errandsDone(own, LAST_WAIT_MS)]);
       closing.abort();
       endedBy = "Reader";
       // An answer that is being taken in may wait for the homeserver itself.
