@@ -410,7 +410,9 @@ test("what was said in a room just before it is left arrives there", async () =>
   ] as const) {
     const { timeline } = await followRoom(session, roomId);
     await timeline.composer().send("Goodbye");
+    const began = performance.now();
     await leave();
+    expect(performance.now() - began).toBeLessThan(25_000);
     const { chunk } = await ada.call<{ chunk: { content: { body?: string } }[] }>(
       "GET",
       `/rooms/${encodeURIComponent(roomId)}/messages?dir=b`,

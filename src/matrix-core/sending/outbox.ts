@@ -194,7 +194,7 @@ export class Outbox {
         .map(({ transactionId, uploadPercent }) => `${transactionId} ${uploadPercent}`)
         .join();
     let before = "";
-    while (!this.#context.network.isOut && !end?.aborted && left() !== before) {
+    while (!this.#context.network.isOut && !end?.aborted && left() !== "" && left() !== before) {
       before = left();
       await this.#waitWhile(() => !this.#context.network.isOut && left() === before, atMostMs, end);
     }
