@@ -64,6 +64,25 @@ test("lets the reader's own go first, and holds up nothing of another kind", asy
   expect(done.slice(3)).toEqual(["the reader's", "three", "four"]);
 });
 
+test("goes on in the background once the reader's own are through, which may be sooner than it looked", async () => {
+  const [done, refusals] = [[] as string[], [5000]];
+  const allowance = new Allowance();
+  const say = (): Promise<unknown> =>
+    allowance.ask("event", false, async () => {
+      const ms = refusals.pop();
+      if (ms) refuse(ms);
+      done.push("the reader's");
+    });
+  const all: Promise<unknown>[] = [say()];
+  await vi.advanceTimersByTimeAsync(0);
+  all.push(...Array.from({ length: 29 }, say));
+  all.push(allowance.ask("GET rooms", true, async () => done.push("in the background")));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(done).toHaveLength(31);
+  expect(done.at(-1)).toBe("in the background");
+  await Promise.all(all);
+});
+
 test("has a deletion go before the messages that wait", async () => {
   const [event, done] = [limitOf(1, 5000), [] as string[]];
   const allowance = new Allowance();

@@ -56,7 +56,10 @@ export class Allowance {
   readonly #limits = new Map<string, Limit>();
   readonly #closing: AbortSignal;
   readonly #onWait: (untilMs: number) => void;
+  /** Until then something that the reader did waits for certain; as long as it goes on waiting, that moves on. */
   #readerWaitsUntil = 0;
+  /** What `onWait` has heard last. */
+  #toldUntil = 0;
 
   constructor({ closing = new AbortController().signal, onWait = () => undefined }: AllowanceOptions = {}) {
     this.#closing = closing;
@@ -157,17 +160,20 @@ export class Allowance {
 
   /** `moreMs` is how much longer others of the reader's requests wait behind this one. */
   async #wait(ms: number, isBackground: boolean, end: AbortSignal, moreMs = 0): Promise<void> {
-    if (!isBackground) this.#readerWaits(ms + moreMs);
+    if (!isBackground) this.#readerWaits(ms, moreMs);
     await pause(Math.ceil(ms), end);
     throwIfEnded(end);
   }
 
-  #readerWaits(ms: number): void {
-    const until = performance.now() + ms;
+  #readerWaits(ms: number, moreMs = 0): void {
+    const now = performance.now();
+    // The next of the line says so too by then. How long the whole line takes is a guess, and mostly it is quicker.
+    this.#readerWaitsUntil = Math.max(this.#readerWaitsUntil, now + ms + SHORTEST_MS);
+    const until = now + ms + moreMs;
     // Each of a long line says the same, and what takes longest counts.
-    if (until - this.#readerWaitsUntil < SHORTEST_MS) return;
-    this.#readerWaitsUntil = until;
-    this.#onWait(Date.now() + ms);
+    if (until - this.#toldUntil < SHORTEST_MS) return;
+    this.#toldUntil = until;
+    this.#onWait(Date.now() + ms + moreMs);
   }
 }
 
