@@ -18,7 +18,7 @@ const ROOM = "!club:x";
 const MEMBER = "m.room.member";
 
 /** A room that shows Kim under a name, on a homeserver that gets round to it when the test says so. */
-function club(name: string) {
+function club(name: string, leave: Promise<void> = Promise.resolve()) {
   const database = new Database(":memory:", SESSION_TABLES);
   const rooms = new RoomStore(database);
   const stores = { userId: KIM, database, rooms, changes: new ChangeFeed() };
@@ -34,6 +34,7 @@ function club(name: string) {
     profile: async () => profile,
     stateContent: async () => member,
     putState: async (_, __, ___, content) => {
+      await leave;
       member = content as Content;
       writes += 1;
       return { event_id: `$${writes}` };
@@ -85,4 +86,16 @@ test.each<[string, string, (room: ReturnType<typeof club>) => unknown, string]>(
   room.shows("Kimberly");
   await sleep(20);
   expect(room.shown()).toBe("Kimberly");
+});
+
+test("a name that waits for the homeserver while the profile changes is put back too", async () => {
+  const leave = Promise.withResolvers<void>();
+  const room = club("Kim", leave.promise);
+  const set = room.own.set(ROOM, { displayname: "Cook" });
+  await sleep(20);
+  await room.rename("Kimberly");
+  leave.resolve();
+  await set;
+  await room.writeOver();
+  expect(room.shown()).toBe("Cook");
 });

@@ -89,16 +89,25 @@ export function keepRoomProfiles(context: SessionContext) {
 
   return {
     /** Writes how one room shows the reader, by an errand where they asked for it. What is not given stays as it is. */
-    set: (roomId: string, change: Content, by: WritingContext = quietly): Promise<void> =>
-      changeState(by, roomId, MEMBER, userId, (member) => {
+    async set(roomId: string, change: Content, by: WritingContext = quietly): Promise<void> {
+      let profile: Shown | undefined;
+      let content: Content = {};
+      await changeState(by, roomId, MEMBER, userId, (member) => {
         if (member.membership !== "join") throw unknownHere("room");
-        const content = { ...member, ...change };
+        content = { ...member, ...change };
         const now = underWay();
+        profile = now?.profile;
         // The homeserver has been here, or is yet to come.
         const isWrittenOver = !now || isSame(shownOf(member), now.profile);
         setOwn(roomId, isWrittenOver ? undefined : differing(shownOf(content), now));
         return JSON.stringify(content) === JSON.stringify(member) ? undefined : content;
-      }),
+      });
+      const later = underWay();
+      if (!later || later.profile === profile) return;
+      // The profile has changed while this waited for the homeserver, which is yet to write over it, or has just done so.
+      setOwn(roomId, differing(shownOf(content), later));
+      putAllBack();
+    },
 
     /** What a room shows of the reader instead of their profile; nothing where it shows that. */
     ownIn(roomId: string, profile: Content): Content | undefined {
