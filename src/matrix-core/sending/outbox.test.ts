@@ -317,16 +317,22 @@ test("after a restart a message goes out again under its own id, unless the home
   expect(after.of(roomId).map(({ transactionId, state }) => [transactionId, state])).toEqual([[ids[1], "Sent"]]);
 });
 
-test("a message whose answer was lost days ago doesn't go out again, also where it lies in a gap of the sync", async () => {
+test.each([
+  ["days ago", 2 * 86_400_000, false],
+  ["a moment ago, in a gap of the sync", 1000, true],
+])("a message whose answer was lost %s doesn't go out again", async (_, afterMs, isInGap) => {
   const { roomId, context } = room;
   const before = outboxOver(() => new Promise(() => {}));
   const [arrived = ""] = write(before, "arrived", "lost");
   await settle();
   before.close();
-  vi.setSystemTime(Date.now() + 2 * 86_400_000);
+  vi.setSystemTime(Date.now() + afterMs);
   const sent: unknown[] = [];
   const told = said("arrived", { sender: context.userId, unsigned: { transaction_id: arrived } });
-  const after = outboxOver(takenTo(sent), { history: [told] });
+  const synced = Promise.withResolvers<void>();
+  const after = outboxOver(takenTo(sent), { history: [told], synced: synced.promise });
+  if (isInGap) room.takeBehindGap({ event: said("news") });
+  synced.resolve();
   await vi.waitFor(() => expect(sent).toEqual(["lost"]));
   expect(after.of(roomId).map(({ content }) => content.body)).toEqual(["lost"]);
 });

@@ -120,6 +120,8 @@ export class Outbox {
     this.files = new StagedFiles(join(context.folder, STAGED));
     for (const message of this.#kept()) {
       this.#messages.set(message.transactionId, message);
+      // The last run may have tried it.
+      this.#triesOf(message);
       if (message.eventId !== undefined) ids.sent(message.transactionId, message.eventId);
     }
     this.#drop(this.#arrivedBefore());
@@ -351,6 +353,12 @@ export class Outbox {
     return waiting.find(({ file }) => !hasUpload || !file);
   }
 
+  #triesOf({ transactionId, time }: OutgoingMessage): Tries {
+    const tries = this.#tries.get(transactionId) ?? { Offline: 0, Fault: 0, stuck: 0, lookedAt: time };
+    this.#tries.set(transactionId, tries);
+    return tries;
+  }
+
   /**
    * Sends one message; gives how long to wait when it must be tried again. `end` breaks its upload off, and `onLong` hears
    * that this takes long.
@@ -358,8 +366,7 @@ export class Outbox {
   async #attempt(message: OutgoingMessage, end: AbortSignal, onLong: () => void): Promise<Wait | undefined> {
     const { homeserver, rooms } = writing(this.#context, false);
     const { roomId, transactionId } = message;
-    const tries = this.#tries.get(transactionId) ?? { Offline: 0, Fault: 0, stuck: 0, lookedAt: message.time };
-    this.#tries.set(transactionId, tries);
+    const tries = this.#triesOf(message);
     let step: SendStep = "Encryption";
     try {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
@@ -536,7 +543,13 @@ export class Outbox {
     return this.#context.changes.follow((step) => {
       if (this.#messages.size === 0) return;
       for (const { roomId, events, gap } of step.rooms.values()) {
-        const returned = this.of(roomId).filter(
+        const messages = this.of(roomId);
+        for (const { transactionId } of gap ? messages : []) {
+          const tries = this.#tries.get(transactionId);
+          // Where only its answer was lost, it may lie in the gap, and no later step would bring it back.
+          if (tries) tries.lookedAt = 0;
+        }
+        const returned = messages.filter(
           ({ transactionId, eventId, state }) =>
             (gap && state === "Sent") ||
             events.some(
