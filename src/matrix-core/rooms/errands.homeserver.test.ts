@@ -51,6 +51,15 @@ async function nextRun({ proxy, kim, reader }: Awaited<ReturnType<typeof readerB
   return next;
 }
 const treeOf = (reader: PlainReader, space: string) => latest<SpaceTree>((take) => reader.followSpace(space, take));
+/** Invites somebody to a channel, and so to its space; completes once they have heard of both. */
+async function inviteToStaff(host: TestAccount, guest: PlainReader) {
+  const owner = await syncedReader(host);
+  const space = await owner.createSpace("Club", "");
+  const staff = await owner.createChannel(space, "staff", "Invited");
+  await owner.invite(staff, guest.context.userId);
+  await until(guest.list("invitations").names, (names) => names.length === 2);
+  return { space, staff };
+}
 
 test.each<[string, RegExp, (reader: PlainReader, friend: string) => Promise<unknown>]>([
   ["space", /createRoom/, (reader) => reader.createSpace("Club", "")],
@@ -336,11 +345,7 @@ test("whoever comes back on another device while the app that leaves their space
 test("whoever is invited back before the next start has gone on with leaving their space has that invitation", async () => {
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;
-  const owner = await syncedReader(ada);
-  const space = await owner.createSpace("Club", "");
-  const staff = await owner.createChannel(space, "staff", "Invited");
-  await owner.invite(staff, kim.userId);
-  await until(reader.list("invitations").names, (names) => names.length === 2);
+  const { space, staff } = await inviteToStaff(ada, reader);
   await reader.acceptInvitation(staff);
   const held = failFirst(proxy, new RegExp(`${space}/leave`), "Held");
   reader.leaveSpace(space).catch(() => undefined);
@@ -502,11 +507,7 @@ test("what follows from an answer to an invitation, or from one that is refused,
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   void failFirst(proxy, /\/leave$/, "Refused");
   await expect(reader.openDirectMessage("@eve:nowhere.test")).rejects.toMatchObject({ kind: "Forbidden" });
-  const owner = await syncedReader(ada);
-  const space = await owner.createSpace("Club", "");
-  const staff = await owner.createChannel(space, "staff", "Invited");
-  await owner.invite(staff, kim.userId);
-  await until(reader.list("invitations").names, (names) => names.length === 2);
+  const { space, staff } = await inviteToStaff(ada, reader);
   void failFirst(proxy, new RegExp(`/join/${space}`), "Refused");
   await reader.acceptInvitation(staff);
   await errandsDone(reader.context.own, 30_000);
@@ -904,11 +905,8 @@ test("a conversation opens although its invitation has to wait for minutes", asy
 
 test("whoever accepts the invitation to a channel comes to its space too", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
-  const [owner, guest] = [await syncedReader(kim), await syncedReader(ada)];
-  const space = await owner.createSpace("Club", "");
-  const staff = await owner.createChannel(space, "staff", "Invited");
-  await owner.invite(staff, ada.userId);
-  await until(guest.list("invitations").names, (names) => names.length === 2);
+  const guest = await syncedReader(ada);
+  const { space, staff } = await inviteToStaff(kim, guest);
   await guest.acceptInvitation(staff);
   expect(await guest.roomPlace(staff)).toMatchObject({ place: { spaceId: space } });
   expect(guest.list("invitations").names()).toEqual([]);
@@ -916,12 +914,8 @@ test("whoever accepts the invitation to a channel comes to its space too", async
 
 test("whoever accepts the invitation to a channel comes to its space too, though the app ends meanwhile", async () => {
   const run = await readerBehindProxy();
-  const { proxy, kim, ada, reader } = run;
-  const owner = await syncedReader(ada);
-  const space = await owner.createSpace("Club", "");
-  const staff = await owner.createChannel(space, "staff", "Invited");
-  await owner.invite(staff, kim.userId);
-  await until(reader.list("invitations").names, (names) => names.length === 2);
+  const { proxy, ada, reader } = run;
+  const { space, staff } = await inviteToStaff(ada, reader);
   const held = failFirst(proxy, new RegExp(`/join/${staff}`), "Held");
   reader.acceptInvitation(staff).catch(() => undefined);
   await held;
