@@ -33,7 +33,7 @@ const TASKS = {
   "--test": { script: "test.ts", needs: [ENGINE, FONT, BUS, KEYRING, XZ, ...ONLY_FOR_TESTS] },
   "--package": { script: "package.ts", needs: [XZ] },
   "--try": { script: "try.ts", needs: [ENGINE, FONT, BUS, ...ONLY_FOR_TESTS.slice(-1)] },
-  "--bench": { script: "bench.ts", needs: [ENGINE, FONT, BUS, ...ONLY_FOR_TESTS] },
+  "--bench": { script: "bench.ts", needs: [ENGINE, FONT, BUS, KEYRING, XZ, ...ONLY_FOR_TESTS] },
 };
 
 function isOnPath(command) {

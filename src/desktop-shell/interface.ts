@@ -110,6 +110,8 @@ export interface AppWindow {
   readonly focused: boolean;
   readonly maximised: boolean;
   readonly minimised: boolean;
+  /** Completes once the window shows itself as it was left, before its page's script has run; never where it doesn't. */
+  readonly standsIn: Promise<void>;
   readBounds(): Promise<Bounds>;
   /** The part of the window's display that panels leave free. */
   readWorkArea(): Promise<Bounds>;

@@ -180,7 +180,7 @@ export class AppWindows {
     });
   }
 
-  /** Shows the main window once its page is drawn; answers what shows it at once. */
+  /** Shows the main window once its page is drawn, or what stands in for it; answers what shows it at once. */
   #showOnceReady(shown: () => void): () => void {
     let isShown = false;
     const showNow = (): void => {
@@ -190,6 +190,7 @@ export class AppWindows {
       void this.#window?.show().then(shown);
     };
     void this.#pageReady.promise.then(showNow);
+    void this.#window?.standsIn.then(showNow);
     return showNow;
   }
 

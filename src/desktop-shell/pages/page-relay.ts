@@ -66,7 +66,10 @@ function startRelay(send: (text: string) => void): void {
       ports.delete(port);
     },
     standIn(text) {
-      void showStandIn(text).finally(() => tell({ kind: "StandInDone" }));
+      void showStandIn(text).then(
+        (isShown) => tell({ kind: "StandInDone", isShown }),
+        () => tell({ kind: "StandInDone", isShown: false }),
+      );
     },
   };
 

@@ -44,9 +44,14 @@ it.each([
   const { shell, close } = await startShellRun(files);
   try {
     const window = await openLoaded(shell, { standIn: () => JSON.stringify(standIn) });
+    let standsIn = false;
+    void window.standsIn.then(() => {
+      standsIn = true;
+    });
     const ask = (expression: string): Promise<unknown> => (window.page as ShellPage).call(`() => ${expression}`);
     expect(await ask("document.title")).toBe(shown);
     await until("its styles have gone with it", async () => (await ask("document.adoptedStyleSheets.length")) === 0);
+    expect(standsIn).toBe(shown !== "nothing");
   } finally {
     await close();
   }

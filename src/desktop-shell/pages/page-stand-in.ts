@@ -19,9 +19,9 @@ async function hasStyles(): Promise<boolean> {
 
 /**
  * Shows a snapshot of the window as it was left, after the page's first frame and before its script has run. Completes
- * when that is about to be drawn, or when it is of no use.
+ * when that is about to be drawn, or when it is of no use, and answers which.
  */
-export async function showStandIn(text: string): Promise<void> {
+export async function showStandIn(text: string): Promise<boolean> {
   let scriptRuns = false;
   document.addEventListener("DOMContentLoaded", () => {
     scriptRuns = true;
@@ -30,16 +30,17 @@ export async function showStandIn(text: string): Promise<void> {
   // What is done before the frame is drawn holds it up.
   await new Promise((drawn) => setTimeout(drawn));
   const left = JSON.parse(text) as StandIn;
-  if (!hasFrame(left.frame) || !(await hasStyles())) return;
+  if (!hasFrame(left.frame) || !(await hasStyles())) return false;
   const element = standInOf(left, STAND_IN);
   // Without its fonts the engine would write all texts twice.
   await Promise.allSettled([
     ...left.fonts.map((font) => document.fonts.load(font)),
     ...Array.from(element.querySelectorAll("img"), (picture) => picture.decode()),
   ]);
-  if (scriptRuns) return;
+  if (scriptRuns) return false;
   putStandIn(left, element);
   await nextFrame();
+  return true;
 }
 
 /** Refers to nothing outside, so that a test can run it in a page as it stands. */

@@ -57,7 +57,7 @@ export type PageEvent =
   /** The page draws its first frame, which isn't on the screen yet. */
   | { readonly kind: "Drawing" }
   /** What stands in for the page is drawn by then, or is of no use. */
-  | { readonly kind: "StandInDone" }
+  | { readonly kind: "StandInDone"; readonly isShown: boolean }
   /** First comes the ground, then what stands on it, or both at once. */
   | { readonly kind: "Painted"; readonly hasContent: boolean }
   | { readonly kind: "CaughtKey"; readonly action: string }

@@ -80,6 +80,7 @@ export class ShellWindow implements AppWindow {
   /** The page draws all that it shows without its script: its first frame, and what stands in for the page. */
   readonly #drawing = Promise.withResolvers<void>();
   #hasStandIn = false;
+  readonly #standsIn = Promise.withResolvers<void>();
   /** The page has drawn something on its ground. */
   readonly #drawn = Promise.withResolvers<void>();
   #zoomFactor: number | undefined;
@@ -112,6 +113,10 @@ export class ShellWindow implements AppWindow {
     this.#leastSize = options.leastSize ?? { width: 0, height: 0 };
     this.#opened.promise.catch(() => undefined);
     this.page.onEvent((event) => this.#takeEvent(event));
+  }
+
+  get standsIn(): Promise<void> {
+    return this.#standsIn.promise;
   }
 
   get focused(): boolean {
@@ -508,6 +513,7 @@ export class ShellWindow implements AppWindow {
         if (!this.#hasStandIn) this.#drawing.resolve();
         break;
       case "StandInDone":
+        if (event.isShown) this.#standsIn.resolve();
         this.#drawing.resolve();
         break;
       case "Painted":
