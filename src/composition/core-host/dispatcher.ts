@@ -114,7 +114,7 @@ export class PortDispatcher {
   ): void {
     this.#work.start("the main process's file save", async () => {
       try {
-        await saveFileFrom(this.#holders, source, path);
+        await saveFileFrom(this.#account.signedInSession(), this.#holders.timelines, source, path);
         reply({ type: "fileSaved", id });
       } catch (error) {
         reply({ type: "fileSaved", id, error: rejectionOf(error) });

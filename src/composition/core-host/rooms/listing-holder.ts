@@ -63,17 +63,12 @@ export class ListingHolder {
   }
 
   files(roomId: RoomId): CoreRoomFiles {
-    const listing = this.filesIfOpen(roomId);
-    if (listing === undefined) throw refusal(`no file listing of ${roomId} is open`);
-    return listing;
-  }
-
-  filesIfOpen(roomId: RoomId): CoreRoomFiles | undefined {
-    return this.#fileListing?.roomId === roomId ? this.#fileListing.listing : undefined;
+    if (this.#fileListing?.roomId !== roomId) throw refusal(`no file listing of ${roomId} is open`);
+    return this.#fileListing.listing;
   }
 
   closeFiles(roomId: RoomId): void {
-    if (this.filesIfOpen(roomId)) this.end();
+    if (this.#fileListing?.roomId === roomId) this.end();
   }
 
   /** Closes the file listing. The thread list closes with its subscription. */

@@ -1,21 +1,24 @@
+import type { CoreSession } from "../../../matrix-core/interface.ts";
 import type { FileSource } from "../../../shared/bridge/payloads.ts";
-import { refusal } from "../rejection.ts";
 import type { TimelineHolder } from "../timeline/timeline-holder.ts";
-import type { ListingHolder } from "./listing-holder.ts";
 
-/** Writes a file of the open timeline or file listing to the path that the reader chose. */
+/**
+ * Writes a message's file to the path that the reader chose. They may have gone elsewhere while they chose it, so that its
+ * timeline or file listing is not open any more.
+ */
 export async function saveFileFrom(
-  { timelines, listings }: { readonly timelines: TimelineHolder; readonly listings: ListingHolder },
+  session: CoreSession,
+  timelines: TimelineHolder,
   source: FileSource,
   path: string,
 ): Promise<void> {
   if (source.kind === "TimelineRow") {
-    const timeline = await timelines.timelineIfOpen(source.key);
-    if (timeline === undefined) throw refusal("the timeline of the file is not open", "NotFound");
-    await timeline.saveFile(source.itemId, path);
-  } else {
-    const files = listings.filesIfOpen(source.roomId);
-    if (files === undefined) throw refusal("the file listing of the file is not open", "NotFound");
+    return timelines.inTimeline(session, source.key, (timeline) => timeline.saveFile(source.itemId, path));
+  }
+  const files = session.openRoomFiles(source.roomId);
+  try {
     await files.save(source.eventId, path);
+  } finally {
+    files.close();
   }
 }

@@ -110,25 +110,25 @@ describe("the open timeline", () => {
     await expect(page.request("newestSeen", ROOM, "item")).rejects.toThrow("the timeline of !a is not open");
   });
 
-  it("saves a thread's file through the thread", async () => {
+  it("saves a file also for a reader who has left its timeline or the files while they chose its place", async () => {
     const { core, host, page, toMain } = await runSignedIn();
     page.follow("timeline", ROOM);
     page.follow("timeline", THREAD);
     await turns();
+    core.forget();
     const save = { type: "saveFile" as const, path: "/tmp/a.png" };
     host.saveFile({ ...save, id: 1, source: { kind: "TimelineRow", key: THREAD, itemId: "item" } });
-    host.saveFile({ ...save, id: 2, source: { kind: "TimelineRow", key: { roomId: "!b" }, itemId: "item" } });
+    await turns();
+    expect(core.calls, "through the open thread").toEqual(["timeline.saveFile"]);
+    core.forget();
+    host.saveFile({ ...save, id: 2, source: { kind: "TimelineRow", key: { roomId: "!b" }, itemId: "other" } });
+    await turns();
+    expect(core.calls).toEqual(["session.openTimeline", "timeline.saveFile", "timeline.close"]);
+    expect(core.lastArgs("timeline", "saveFile")).toEqual(["other", "/tmp/a.png"]);
     host.saveFile({ ...save, id: 3, source: { kind: "RoomFile", roomId: "!a", eventId: "$e" } });
     await turns();
-    expect(core.lastArgs("timeline", "saveFile")).toEqual(["item", "/tmp/a.png"]);
+    expect(core.lastArgs("roomFiles", "save")).toEqual(["$e", "/tmp/a.png"]);
     const answers = toMain.filter(({ type }) => type === "fileSaved");
-    expect(answers).toHaveLength(3);
-    expect(answers).toEqual(
-      expect.arrayContaining([
-        { type: "fileSaved", id: 1 },
-        { type: "fileSaved", id: 2, error: { kind: "NotFound", message: "the timeline of the file is not open" } },
-        { type: "fileSaved", id: 3, error: { kind: "NotFound", message: "the file listing of the file is not open" } },
-      ]),
-    );
+    expect(answers).toEqual([1, 2, 3].map((id) => ({ type: "fileSaved", id })));
   });
 });

@@ -89,12 +89,24 @@ export class TimelineHolder {
     return this.#find(key).timeline;
   }
 
-  async timelineIfOpen(key: TimelineKey): Promise<CoreTimeline | undefined> {
-    return this.#held(key)?.timeline;
-  }
-
   async composer(key: TimelineKey): Promise<CoreComposer> {
     return composerOf(this.#find(key));
+  }
+
+  /** Does something in a timeline that the reader may have left since they asked for it. */
+  async inTimeline<Outcome>(
+    session: CoreSession,
+    key: TimelineKey,
+    act: (timeline: CoreTimeline) => Promise<Outcome>,
+  ): Promise<Outcome> {
+    const held = this.#held(key);
+    if (held) return act(await held.timeline);
+    const timeline = await openTimeline(session, key);
+    try {
+      return await act(timeline);
+    } finally {
+      await timeline.close();
+    }
   }
 
   /** Hands something to the box of a timeline that the reader may have left since they sent it. */
@@ -105,12 +117,7 @@ export class TimelineHolder {
   ): Promise<Outcome> {
     const opened = this.#held(key);
     if (opened) return hand(await composerOf(opened));
-    const timeline = await openTimeline(session, key);
-    try {
-      return await hand(timeline.composer());
-    } finally {
-      await timeline.close();
-    }
+    return this.inTimeline(session, key, (timeline) => hand(timeline.composer()));
   }
 
   async setTyping(key: TimelineKey, on: boolean): Promise<void> {
