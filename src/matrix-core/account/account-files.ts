@@ -38,6 +38,9 @@ export interface AccountFiles {
   keepTokens(tokens: Tokens): void;
   /** Keeps what was found out of the session. Never fails: the next start finds it out again. */
   noteRecord(record: SessionRecord): void;
+  /** The reader signs out: should the app end before that has, the next start finishes it. */
+  noteSignOut(): void;
+  isSignedOut(): boolean;
   /** These files for the session that was signed in again. */
   signedInAgain(record: SessionRecord, tokens: Tokens): AccountFiles;
   close(): void;
@@ -48,6 +51,9 @@ const KEYS = "crypto.db";
 const TOKENS = "session/tokens";
 /** Kept from the moment that the store is found damaged until it is made anew. */
 const STORE_DAMAGED = "session/store-damaged";
+
+/** Kept from the moment that the reader signs out until the files are deleted. */
+const SIGNED_OUT = "session/signed-out";
 
 /** The earlier sessions whose words are in this one's file, until their folders are deleted. */
 const TAKEN_OVER = "session/taken-over";
@@ -277,6 +283,8 @@ function openFiles(
     giveUpStore: () => note(STORE_DAMAGED, true),
     keepTokens: (tokens) => own.durably(() => writeTokens(own, vault, tokens)),
     noteRecord: (changed) => note(RECORD, changed),
+    noteSignOut: () => note(SIGNED_OUT, true),
+    isSignedOut: () => keptValue<true>(own, SIGNED_OUT) ?? false,
     signedInAgain(changed, tokens) {
       own.durably(() => {
         keepValue(own, RECORD, changed);

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { rowsIn } from "../../testing/batch-rows.ts";
 import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
@@ -169,6 +170,22 @@ test("signs out on the server and here, and says when the server did not hear of
   expect(await app.signOut(next)).toBe(false);
   await next.close();
   expect(await app.restore()).toBeUndefined();
+});
+
+test("a sign-out that the app's end breaks off is finished by the next start", async () => {
+  const { app, session } = await signIn();
+  await syncOf(session).reach("Running");
+  const limited = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 60_000 } };
+  proxy.intercept((_, path) => (path.includes("/account_data/") ? limited : undefined));
+  session.ignore("@eve:example.org").catch(() => undefined);
+  const signingOut = app.signOut(session).catch(() => undefined);
+  await sleep(500);
+  app.endCalls();
+  await app.close();
+  await signingOut;
+  expect(await (await folder.open()).restore()).toBeUndefined();
+  const devices = async () => (await ada.call<{ devices: readonly object[] }>("GET", "/devices")).devices;
+  await expect.poll(devices).toHaveLength(1);
 });
 
 test("lets go out what was sent right before the sign-out", async () => {

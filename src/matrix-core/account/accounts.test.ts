@@ -65,3 +65,27 @@ test.each([
   expect(await failureKind(app.loginWithPassword(server.address, "kim", "secret"))).toBe("Server");
   expect(await app.restore()).toBeUndefined();
 });
+
+test("whoever signs in again while the ended session still closes keeps the new one", async () => {
+  let isOver = false;
+  const server = await openFakeHomeserver(({ path, method }) => {
+    if (method === "POST" && path === "/login") return RIGHT;
+    return isOver ? { status: 401, body: { errcode: "M_UNKNOWN_TOKEN", error: "over" } } : undefined;
+  });
+  onTestFinished(server.close);
+  const folder = coreFolder();
+  onTestFinished(folder.remove);
+  const app = await folder.open();
+  const before = await app.loginWithPassword(server.address, "kim", "secret");
+  const ended = new Promise<void>((resolve) => {
+    before.followState(() => resolve());
+  });
+  isOver = true;
+  await ended;
+  isOver = false;
+  const closing = before.close();
+  const session = await app.loginWithPassword(server.address, "kim", "secret");
+  await closing;
+  await session.close();
+  expect((await app.restore())?.userId()).toBe(RIGHT.user_id);
+});

@@ -20,6 +20,9 @@ const log = new Logger("matrix-core/account/accounts");
 /** A secret service that is open answers sooner. One that is locked asks the reader for a password. */
 const OPEN_SERVICE_MS = 700;
 
+/** A session that ends holds the account's files for less. */
+const END_LIMIT_MS = 30_000;
+
 type AccountOperations = Pick<
   CoreApp,
   | "restore"
@@ -42,20 +45,32 @@ interface Accounts {
 export function openAccounts(root: string, secrets: SecretStore, app: AppServices): Accounts {
   const store = new AccountStore(root, secrets);
   const sessions = new Map<CoreSession, OpenSession>();
+  /** Completes once the last session has let go of the account's files, which may go with it. */
+  let areFilesFree = Promise.resolve();
 
   const begin = (files: AccountFiles, password?: string, isShown?: Promise<void>): CoreSession => {
+    const closed = Promise.withResolvers<void>();
     const onClosed = async (): Promise<void> => {
       sessions.delete(open.session);
-      if (open.endedBy === "Reader") await store.remove(files.record);
-      else if (open.endedBy === "Homeserver") await store.retire(files.record);
+      try {
+        if (open.endedBy === "Reader") await store.remove(files.record);
+        else if (open.endedBy === "Homeserver") await store.retire(files.record);
+      } finally {
+        closed.resolve();
+      }
     };
     const open = orClose(files, () => openSession(files, app, onClosed, password, isShown));
     sessions.set(open.session, open);
+    areFilesFree = closed.promise;
     return open.session;
   };
 
   const beginNew = async (record: SessionRecord, tokens: Tokens, password?: string): Promise<CoreSession> => {
-    const files = await store.create(record, tokens).catch(async (error: unknown) => {
+    const create = async (): Promise<AccountFiles> => {
+      if (await within(END_LIMIT_MS, areFilesFree)) return store.create(record, tokens);
+      throw new CoreError({ kind: "Failed", message: "another session is signed in" });
+    };
+    const files = await create().catch(async (error: unknown) => {
       await takeBack(record, tokens);
       throw store.failure(error);
     });
@@ -101,7 +116,13 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
 
   const restoreStored = async (isShown?: Promise<void>): Promise<CoreSession | undefined> => {
     const files = await store.open();
-    return files && begin(files, undefined, isShown);
+    if (!files?.isSignedOut()) return files && begin(files, undefined, isShown);
+    log.info("a sign-out that the app's end broke off is finished");
+    const tokens = files.tokens();
+    files.close();
+    await store.remove(files.record);
+    void takeBack(files.record, tokens);
+    return undefined;
   };
 
   return {
@@ -199,11 +220,11 @@ function orClose<Result>(files: AccountFiles, work: () => Result): Result {
   }
 }
 
-/** Ends a sign-in that nothing can come of, so that the account lists no device that nobody has. */
+/** Ends a session on the homeserver that nobody is to go on with, so that the account lists no device that nobody has. */
 async function takeBack({ baseUrl, way, oauthClientId }: SessionRecord, tokens: Tokens): Promise<void> {
   using connection = connect({ baseUrl, tokens, way, oauthClientId });
   await logOutOn(connection, way).catch((error: unknown) => {
-    log.warn("a sign-in that came to nothing could not be taken back", { error });
+    log.warn("a session that nobody goes on with could not be ended", { error });
   });
 }
 

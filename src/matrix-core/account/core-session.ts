@@ -230,6 +230,7 @@ export function openSession(
       return endedBy;
     },
     async logOut() {
+      files.noteSignOut();
       if (isWithinReach()) await Promise.all([families.allSettled(LAST_WAIT_MS), errandsDone(own, LAST_WAIT_MS)]);
       closing.abort();
       endedBy = "Reader";
