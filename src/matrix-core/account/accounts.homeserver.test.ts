@@ -183,6 +183,7 @@ test("a sign-out that the app's end breaks off is finished by the next start", a
   app.endCalls();
   await app.close();
   await signingOut;
+  proxy.intercept(undefined);
   expect(await (await folder.open()).restore()).toBeUndefined();
   const devices = async () => (await ada.call<{ devices: readonly object[] }>("GET", "/devices")).devices;
   await expect.poll(devices).toHaveLength(1);

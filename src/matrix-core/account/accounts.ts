@@ -114,14 +114,19 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
     return record;
   };
 
+  const signOut = async (session: CoreSession): Promise<boolean> => {
+    const open = sessions.get(session);
+    if (!open) throw new CoreError({ kind: "Failed", message: "the session is closed" });
+    return open.logOut();
+  };
+
   const restoreStored = async (isShown?: Promise<void>): Promise<CoreSession | undefined> => {
     const files = await store.open();
-    if (!files?.isSignedOut()) return files && begin(files, undefined, isShown);
+    const session = files && begin(files, undefined, isShown);
+    if (!session || !files.isSignedOut()) return session;
     log.info("a sign-out that the app's end broke off is finished");
-    const tokens = files.tokens();
-    files.close();
-    await store.remove(files.record);
-    void takeBack(files.record, tokens);
+    const leaving = signOut(session).finally(() => session.close());
+    leaving.catch((error: unknown) => log.warn("a sign-out could not be finished", { error }));
     return undefined;
   };
 
@@ -184,11 +189,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
         );
       },
 
-      async signOut(session) {
-        const open = sessions.get(session);
-        if (!open) throw new CoreError({ kind: "Failed", message: "the session is closed" });
-        return open.logOut();
-      },
+      signOut,
 
       async hasUnsent() {
         const [open] = sessions.values();
@@ -202,6 +203,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
     },
     async close() {
       await Promise.all([...sessions.keys()].map((session) => session.close()));
+      await areFilesFree;
     },
   };
 }
@@ -220,11 +222,11 @@ function orClose<Result>(files: AccountFiles, work: () => Result): Result {
   }
 }
 
-/** Ends a session on the homeserver that nobody is to go on with, so that the account lists no device that nobody has. */
+/** Ends a sign-in that nothing can come of, so that the account lists no device that nobody has. */
 async function takeBack({ baseUrl, way, oauthClientId }: SessionRecord, tokens: Tokens): Promise<void> {
   using connection = connect({ baseUrl, tokens, way, oauthClientId });
   await logOutOn(connection, way).catch((error: unknown) => {
-    log.warn("a session that nobody goes on with could not be ended", { error });
+    log.warn("a sign-in that came to nothing could not be taken back", { error });
   });
 }
 
