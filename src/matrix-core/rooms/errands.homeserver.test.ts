@@ -1067,3 +1067,16 @@ test("a name whose answer is lost counts as saved, and an address of a room for 
   await expect(guest.previewRoom(alias)).rejects.toMatchObject({ kind: "Forbidden" });
   await expect(guest.previewRoom("#nothing:talvero.test")).rejects.toMatchObject({ kind: "NotFound" });
 });
+
+test("a save of which a part is refused tells so once all of it is decided", async () => {
+  const { proxy, reader } = await readerBehindProxy();
+  const room = await reader.createRoom("attic", "");
+  proxy.intercept((_, path) => {
+    if (path.includes("m.room.name")) return { status: 403, body: { errcode: "M_FORBIDDEN", error: "not yours" } };
+    return path.includes("/upload") ? "Late" : undefined;
+  });
+  const bytes = await colourPicture(64, 64, "#287");
+  const picture = { kind: "Set", bytes, mimeType: "image/png" } as const;
+  await expect(reader.updateRoomSettings(room, { name: "cellar", picture })).rejects.toThrow("not yours");
+  expect((await reader.roomSettings(room)).avatarUrl).toBeDefined();
+});

@@ -205,11 +205,14 @@ export function roomSettingsOperations(
       entryOf(roomId);
       const write = (type: string, content: Content, bytes?: Uint8Array): Promise<void> =>
         pieces.run(present({ roomId, type, content, picture: bytes && pictureText(bytes) }));
-      await Promise.all([
+      const outcomes = await Promise.allSettled([
         name !== undefined && write("m.room.name", { name }),
         topic !== undefined && write("m.room.topic", { topic }),
         picture.kind !== "Keep" && write("m.room.avatar", {}, picture.kind === "Set" ? picture.bytes : undefined),
       ]);
+      // Whoever hears of a refusal reads which parts stand.
+      const refused = outcomes.find((outcome) => outcome.status === "rejected");
+      if (refused) throw refused.reason;
     },
 
     moveChannel: channelMoving(context, book),
