@@ -205,9 +205,6 @@ export interface CoreComposer extends AnsweringWithin<"composer"> {
   /** Fails with kind "EditedSince" where the message has another text than `from` by now. */
   edit(itemId: ItemId, markdown: string, from?: string): Promise<void>;
   typing(on: boolean): Promise<void>;
-  /** The text kept for the box, possibly empty. */
-  draft(): Promise<string>;
-  keepDraft(markdown: string): void;
   complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly CompletionRow[]>;
 }
 

@@ -72,7 +72,7 @@ const AT_ONCE = new Set(
   [
     "module.testSecrets module.version app.endCalls login.authorisationUrl session.userId session.homeserver session.resumeWay",
     "session.openRoomFiles session.setIdle session.setPresencePaused session.watchPresence session.checkRoomAddress",
-    "timeline.composer timeline.newestSeen composer.keepDraft threadList.close roomFiles.close verification.close",
+    "timeline.composer timeline.newestSeen threadList.close roomFiles.close verification.close",
     "reset.confirmation reset.close",
   ].flatMap((names) => names.split(" ")),
 );

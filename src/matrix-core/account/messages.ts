@@ -7,6 +7,7 @@ import type { RoomUnread } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import type { TimelineKey } from "../../shared/timeline-key.ts";
 import type { AppParts } from "../app/app-operations.ts";
 import { sayingOf } from "../composer/commands.ts";
 import { completionsOf } from "../composer/completions.ts";
@@ -191,6 +192,12 @@ export function startMessages(options: MessagesOptions) {
         throw new CoreError({ kind: "NotFound", message: "the thread's first message could not be loaded" });
       },
 
+      async draft({ roomId, threadRootId }: TimelineKey): Promise<string | undefined> {
+        return (await draftIn(roomId, threadRootId).read()) || undefined;
+      },
+      async keepDraft({ roomId, threadRootId }: TimelineKey, markdown: string): Promise<void> {
+        draftIn(roomId, threadRootId).keep(markdown);
+      },
       followTyping: typing.follow,
       avatar: (url: string, size: number): Promise<Uint8Array> => library.avatar(url, size),
       uploadLimit,

@@ -19,7 +19,7 @@ test("the message box runs commands, completes words and keeps its text to itsel
   const room = await ada.createRoom({ open: true });
   await kim.join(room);
   await ada.say(room, "hello");
-  const { follow, sync, close, context } = openMessages(kim);
+  const { follow, sync, close, context, draft, keepDraft } = openMessages(kim);
   closers.push(close);
   await sync();
   const chat = await follow(room);
@@ -60,15 +60,16 @@ test("the message box runs commands, completes words and keeps its text to itsel
     { section: "FrequentlyUsed" },
   ]);
 
-  box.keepDraft("a plan that nobody knows");
-  expect(await box.draft()).toBe("a plan that nobody knows");
+  const key = { roomId: room };
+  await keepDraft(key, "a plan that nobody knows");
+  expect(await draft(key)).toBe("a plan that nobody knows");
   const folder = context.folder;
   for (const file of ["store.db", "store.db-wal"]) {
     expect(readFileSync(join(folder, file)).includes("that nobody knows")).toBe(false);
   }
   // What was typed after the text that is being sent stays.
   const sending = box.send("sent");
-  box.keepDraft("newer");
+  await keepDraft(key, "newer");
   await sending;
-  expect(await box.draft()).toBe("newer");
+  expect(await draft(key)).toBe("newer");
 });

@@ -197,14 +197,6 @@ export class Composer implements CoreComposer {
     return this.#parts.typingNotice.set(on);
   }
 
-  draft(): Promise<string> {
-    return this.#parts.draft.read();
-  }
-
-  keepDraft(markdown: string): void {
-    this.#parts.draft.keep(markdown);
-  }
-
   complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly CompletionRow[]> {
     return this.#parts.completions.complete(list, query, spaceId);
   }

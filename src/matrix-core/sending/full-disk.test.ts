@@ -23,16 +23,16 @@ test("on a full disk nothing counts as sent, and what was typed is there again w
   // The database may not grow any more.
   context.own.get("PRAGMA max_page_count = 1");
   const box = chat.timeline.composer();
-  expect(() => box.keepDraft(text)).toThrow("full");
+  await expect(room.keepDraft(room, text)).rejects.toThrow("full");
   await expect(box.send(text)).rejects.toThrow("full");
   expect(chat.texts()).toEqual([]);
   await chat.timeline.close();
 
   const again = (await room.open()).timeline.composer();
-  expect(await again.draft()).toBe(text);
+  expect(await room.draft(room)).toBe(text);
   context.own.get("PRAGMA max_page_count = 1000000");
   expect(await again.send(text)).toEqual({ kind: "Sent" });
-  expect(await again.draft()).toBe("");
+  expect(await room.draft(room)).toBeUndefined();
   await room.close();
 });
 

@@ -14,10 +14,11 @@ test.runIf(canCutPower)(
     const power = openPower(folder);
     const program = `
     import { offlineRoom } from ${JSON.stringify(import.meta.resolve("../../testing/offline-room.ts"))};
-    const { timeline } = await offlineRoom("!room:test", ${JSON.stringify(folder)}).open();
-    timeline.composer().keepDraft("look");
+    const room = offlineRoom("!room:test", ${JSON.stringify(folder)});
+    const { timeline } = await room.open();
+    await room.keepDraft(room, "look");
     await timeline.composer().sendFiles([{ bytes: new Uint8Array([1, 2, 3]), name: "a.bin", mimeType: "" }], "look");
-    timeline.composer().keepDraft("my words");
+    await room.keepDraft(room, "my words");
     await timeline.composer().send("my words");
     console.log("taken");
   `;
@@ -33,7 +34,7 @@ test.runIf(canCutPower)(
     const room = offlineRoom("!room:test", folder);
     const chat = await room.open();
     expect(chat.texts()).toEqual(["look", "my words"]);
-    expect(await chat.timeline.composer().draft()).toBe("");
+    expect(await room.draft(room)).toBeUndefined();
     const file = chat.rows().find((row) => row.media);
     expect([...(await chat.timeline.timelineMedia(file?.itemId ?? ""))]).toEqual([1, 2, 3]);
     await room.close();

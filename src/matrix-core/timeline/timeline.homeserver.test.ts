@@ -148,13 +148,13 @@ test("a sent message keeps its row, and what the reader does to messages shows",
   const [kim, ada] = await pair();
   const room = await ada.createRoom({ open: true });
   await kim.join(room);
-  const { follow, context } = await reader(kim);
+  const { follow, context, draft, keepDraft } = await reader(kim);
   const chat = await follow(room);
   const box = chat.timeline.composer();
 
-  box.keepDraft("**hello** :)");
+  await keepDraft({ roomId: room }, "**hello** :)");
   expect(await box.send("**hello** :)")).toEqual({ kind: "Sent" });
-  expect(await box.draft()).toBe("");
+  expect(await draft({ roomId: room })).toBeUndefined();
   const isWritten = (row: MessageItem): boolean => row.isOwn && row.kind === "Message";
   const echo = (await chat.reach((rows) => rows.some(isWritten))).find(isWritten);
   expect(echo).toMatchObject({ sendState: "Sending", body: "hello 🙂", isLocalEcho: true });

@@ -41,7 +41,7 @@ export interface ComposerRequests {
   retrySend(key: TimelineKey, itemId: ItemId): void;
   cancelSend(key: TimelineKey, itemId: ItemId): void;
   setTyping(key: TimelineKey, on: boolean): void;
-  /** The text kept for the box; nothing when there is none. */
+  /** The text kept for the box; nothing when there is none. It needs no open timeline: that can wait for the homeserver. */
   draft(key: TimelineKey): string | undefined;
   keepDraft(key: TimelineKey, markdown: string): void;
   /** The largest file that the homeserver takes, in bytes; nothing when it doesn't say. */
@@ -58,8 +58,8 @@ export const COMPOSER = {
   retrySend: "core host",
   cancelSend: "core host",
   setTyping: "core host",
-  draft: "core host",
-  keepDraft: "core host",
+  draft: "session",
+  keepDraft: "session, nothing",
   uploadLimit: "session",
   completions: "core host",
   completeBanned: "composer",

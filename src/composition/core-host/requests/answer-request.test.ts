@@ -77,13 +77,6 @@ describe("the requests of the core port", () => {
     expect(core.lastArgs(on, operation as never)).toEqual(given);
   });
 
-  it("answer nothing for an empty draft", async () => {
-    const { core, page } = await runSignedIn();
-    page.follow("timeline", KEY);
-    core.gives("composer", "draft", "");
-    expect(await page.request("draft", KEY)).toBeUndefined();
-  });
-
   it("answer bytes without the rest of the buffer that they come from", async () => {
     const { core, page } = await runSignedIn();
     core.gives("session", "avatar", Buffer.from(new ArrayBuffer(1000), 10, 3));

@@ -62,9 +62,6 @@ export function ownAnswers(account: SessionHolder, holders: Holders): OwnAnswers
     cancelSend: async (key, itemId) => (await timelines.composer(key)).cancel(itemId),
     editMessage: async (key, itemId, markdown, from) => (await timelines.composer(key)).edit(itemId, markdown, from),
     setTyping: (key, on) => timelines.setTyping(key, on),
-    draft: async (key) => (await timelines.inBox(account.signedInSession(), key, (box) => box.draft())) || undefined,
-    keepDraft: (key, markdown) =>
-      timelines.inBox(account.signedInSession(), key, async (box) => box.keepDraft(markdown)),
     completions: async (key, list, query, spaceId) => (await timelines.composer(key)).complete(list, query, spaceId),
 
     startIdentityReset: (session) => resets.start(session),

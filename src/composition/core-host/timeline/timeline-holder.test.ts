@@ -61,20 +61,13 @@ describe("the open timeline", () => {
     const timeline = page.follow("timeline", ROOM);
     await turns();
     core.forget();
-    const requests = [
-      page.request("sendMarkdown", ROOM, "hello"),
-      page.request("setTyping", ROOM, true),
-      page.request("keepDraft", ROOM, "and"),
-    ];
+    const requests = [page.request("sendMarkdown", ROOM, "hello"), page.request("setTyping", ROOM, true)];
     timeline.cancel();
-    expect(await Promise.all(requests)).toEqual([{ kind: "Sent" }, undefined, undefined]);
+    expect(await Promise.all(requests)).toEqual([{ kind: "Sent" }, undefined]);
     await turns();
-    expect(core.lastArgs("composer", "keepDraft")).toEqual(["and"]);
     expect(core.calls.filter((call) => call === "composer.typing")).toHaveLength(2);
     expect(core.lastArgs("composer", "typing")).toEqual([false]);
     await expect(page.request("setTyping", ROOM, true)).rejects.toThrow("the timeline of !a is not open");
-    await page.request("keepDraft", ROOM, "later");
-    expect(core.lastArgs("composer", "keepDraft")).toEqual(["later"]);
   });
 
   it("is closed without being followed when it opens after another took its place", async () => {
