@@ -121,8 +121,9 @@ test("a jump keeps the old rows until its own come, and starts them from nothing
   expect(core.followings).toHaveLength(followings);
 });
 
-test("whoever writes while a room opens where they had left it finds it at its newest rows", () => {
+test("whoever writes on while a room opens where they had left it finds it at its newest rows", () => {
   store.open(ROOM, { eventId: "$far-above", leftAtMs: 0 });
+  store.jumpToPresent();
   store.jumpToPresent();
   core.latest.rows(reset(...items));
   expect([core.latest.around, bodies()]).toEqual([undefined, "abc"]);

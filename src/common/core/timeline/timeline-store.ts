@@ -70,6 +70,8 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   /** Moved on by everything that starts the rows anew. A callback counts only under the number it was started under. */
   #opening = 0;
   #stop: (() => void) | undefined;
+  /** Where the reader had left the room that was opened last, if it was to open there. */
+  #place: LeftPlace | undefined;
   #unread: RoomUnread | undefined;
   #stopUnread: (() => void) | undefined;
   /** Moved on by every jump, and by whatever calls a waiting one off. */
@@ -96,6 +98,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     this.#leaveUnread();
     const opening = this.#opening;
     const key = timelineKeyOf(roomId, threadRootId);
+    this.#place = place;
     // Nobody tells of what waits in a thread.
     if (isThread(key)) this.#unread = {};
     const left = this.#left?.get(roomId);
@@ -155,7 +158,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
    */
   jumpToPresent(): void {
     this.#jump += 1;
-    if (this.#state.kind === "Opening") this.open(this.#state);
+    if (this.#state.kind === "Opening" && this.#place) this.open(this.#state);
     const open = this.#openState();
     if (open?.around) void this.#replace(timelineKeyOf(open.roomId, open.threadRootId), undefined, undefined);
   }
