@@ -59,6 +59,7 @@ const PAGE = testPage(
     zoom: () => devicePixelRatio,
     zooms: () => [...zooms],
     visibility: () => document.visibilityState,
+    keyboard: () => document.hasFocus(),
     drop: () => ["dragenter", "dragover", "drop"].every((type) =>
       !document.body.dispatchEvent(new DragEvent(type, { cancelable: true, bubbles: true, dataTransfer: new DataTransfer() }))),
     leave: () => { location.href = "https://example.org/left"; },
@@ -264,7 +265,9 @@ it("opens no socket to the network, neither the shell nor its engine", () => {
   expect(open).toEqual([]);
 });
 
-it("loads a crashed page again, with a new port", async () => {
+it("loads a crashed page again, with a new port and the keyboard", async () => {
+  window.focus();
+  await until("the keyboard", async () => window.focused && (await inPage("keyboard")) === true);
   const before = loads;
   const crashes: string[] = [];
   window.page.onCrashed(({ reason }) => crashes.push(reason));
@@ -280,6 +283,7 @@ it("loads a crashed page again, with a new port", async () => {
   for (const [id] of pages) process.kill(Number(id), "SIGKILL");
   await until("the page is back", () => portsTaken() === before + 1);
   expect(crashes).toEqual(["crashed"]);
+  await until("the keyboard is back", async () => (await inPage("keyboard")) === true);
   expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });
 });
 

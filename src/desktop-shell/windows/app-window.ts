@@ -113,6 +113,13 @@ export class ShellWindow implements AppWindow {
     this.#leastSize = options.leastSize ?? { width: 0, height: 0 };
     this.#opened.promise.catch(() => undefined);
     this.page.onEvent((event) => this.#takeEvent(event));
+    this.page.onCrashed(() => {
+      const stop = this.page.onDocument(() => {
+        stop();
+        // The engine leaves the page that comes after a crash without the keyboard.
+        if (this.focused) this.engineControl.bringToFront();
+      });
+    });
   }
 
   get standsIn(): Promise<void> {
