@@ -33,6 +33,17 @@ const signIn = async (): Promise<{ app: CoreApp; session: CoreSession }> => {
   return { app, session: await finished };
 };
 
+test("signs in also where the homeserver is out of reach for a moment after its page", async () => {
+  const answers = [
+    { status: 502, body: "Bad gateway" },
+    "Lost" as const,
+    { status: 429, body: { retry_after_ms: 10 } },
+  ];
+  proxy.intercept((_, path) => (path.endsWith("/account/whoami") ? answers.shift() : undefined));
+  expect((await signIn()).session.userId()).toBe(ada.userId);
+  expect(answers).toEqual([]);
+});
+
 /** What a session tells of itself: its end, and how the sync goes. */
 const followed = (session: CoreSession) => {
   const ends: SessionState[] = [];

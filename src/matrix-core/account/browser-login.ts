@@ -9,12 +9,15 @@ import { connect } from "../session/connection.ts";
 import type { Tokens } from "../session/renewal.ts";
 import { homeserverError } from "../session/request-failure.ts";
 import { sdk } from "../session/sdk.ts";
+import { askAgain } from "../session/wait-after.ts";
 import type { SignedIn } from "./password-login.ts";
 
 const log = new Logger("matrix-core/account/browser-login");
 
 /** How long the reader has to sign in. */
 const LIMIT_MS = 10 * 60_000;
+/** How often the homeserver is asked who that was. Without an answer they would have to do it once more. */
+const WHO_TRIES = 6;
 
 /** What the sign-in page tells the reader of this app. The name ".example" belongs to nobody: there is no site yet. */
 const ABOUT = {
@@ -81,7 +84,8 @@ export async function startBrowserLogin(
 
 async function whoIs(baseUrl: string, tokens: Tokens): Promise<{ userId: string; deviceId: string }> {
   using connection = connect({ baseUrl, tokens });
-  return readSignedIn(await connection.request("GET", "/account/whoami"));
+  const ask = () => connection.request("GET", "/account/whoami");
+  return readSignedIn(await askAgain(ask, { tries: WHO_TRIES, after: ["Network", "RateLimited", "Server"] }));
 }
 
 function loginFailure(error: unknown): unknown {

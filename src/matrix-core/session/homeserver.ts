@@ -75,7 +75,6 @@ const SEND_LIMIT_MS = 20_000;
 /** What was sent longer ago is not sent again. */
 const SENT_AGAIN_MS = 2 * 60_000;
 const SENT_AGAIN_TRIES = 5;
-const NEVER = new AbortController().signal;
 
 const CLIENT_V1 = "/_matrix/client/v1";
 const MEDIA = `${CLIENT_V1}/media`;
@@ -189,7 +188,7 @@ function requestsOver(
     const began = Date.now();
     const askOnce = () => request(method, path, { ...options, timeoutMs: SEND_LIMIT_MS }, make);
     const again = whereRefused(["Network"], () =>
-      askAgain(askOnce, { tries: SENT_AGAIN_TRIES, closing: end ?? NEVER }),
+      askAgain(askOnce, { tries: SENT_AGAIN_TRIES, ...(end && { closing: end }) }),
     );
     return request(method, path, options, make).catch((error: unknown) => {
       if (Date.now() - began > SENT_AGAIN_MS) throw error;

@@ -1,6 +1,6 @@
 import { pause } from "../pause.ts";
 import { LONGEST_ASKED_MS } from "./allowance.ts";
-import { HomeserverError } from "./homeserver-error.ts";
+import { HomeserverError, type Refusal } from "./homeserver-error.ts";
 
 const SHORTEST_MS = 500;
 
@@ -14,16 +14,23 @@ export function waitAfter(error: unknown, failures: number, longestMs = 30_000):
   return Math.max(wait, Math.min(asked, LONGEST_ASKED_MS));
 }
 
+interface AskAgainOptions {
+  readonly tries: number;
+  readonly closing?: AbortSignal;
+  /** After which failures it is asked again. */
+  readonly after?: readonly Refusal["kind"][];
+}
+
 /** Asks again where the homeserver fails, or what stands before it: mostly that has passed a moment later. */
 export async function askAgain<Answer>(
   ask: () => Promise<Answer>,
-  { tries, closing }: { readonly tries: number; readonly closing: AbortSignal },
+  { tries, closing = new AbortController().signal, after = ["Server"] }: AskAgainOptions,
 ): Promise<Answer> {
   for (let failures = 1; ; failures += 1) {
     try {
       return await ask();
     } catch (error) {
-      if (!(error instanceof HomeserverError) || error.kind !== "Server" || failures === tries) throw error;
+      if (!(error instanceof HomeserverError) || !after.includes(error.kind) || failures === tries) throw error;
       await pause(waitAfter(error, failures), closing);
     }
   }
