@@ -249,7 +249,7 @@ test("friends, invitations and conversations", async () => {
   await dialog.getByRole("textbox", { name: "Search" }).fill("");
   for (const { displayName } of [jonas, priya]) await dialog.getByRole("checkbox", { name: displayName }).click();
   await dialog.getByRole("button", { name: "Create Group Message" }).click();
-  await until("The group could not be created: refused by the test.");
+  await until("The group could not be created.");
   await audit("a new group", dialog);
   await press("Change Icon");
   await audit("a group's picture", menu);

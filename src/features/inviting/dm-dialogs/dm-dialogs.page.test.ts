@@ -51,9 +51,7 @@ test("people of the reader's rooms are found before the homeserver has answered,
 });
 
 test("one person opens their conversation; more make a group, with a name and from the keyboard alone", async () => {
-  const core = account()
-    .refuses("createGroup", "RateLimited", "the homeserver asks to wait for 2 minutes")
-    .answers("openDirectMessage", conversations.lea.roomId);
+  const core = account().refuses("createGroup", "Network").answers("openDirectMessage", conversations.lea.roomId);
   const page = await openPage(core);
   await page.getByRole("button", { name: "Create Message" }).click();
   const create = dialog(page).getByRole("button", { name: "Create Message" });
@@ -71,7 +69,7 @@ test("one person opens their conversation; more make a group, with a name and fr
   await page.keyboard.press("Enter");
   await dialog(page).getByLabel("Group Name (optional)").fill("Hike");
   await dialog(page).getByRole("button", { name: "Create Group Message" }).click();
-  await page.getByText("The group could not be created: the homeserver asks to wait for 2 minutes.").waitFor();
+  await page.getByText("The group could not be created.").waitFor();
   await dialog(page).getByRole("button", { name: "Create Group Message" }).and(page.locator(":focus")).waitFor();
   expect(core.sent("createGroup")).toEqual([[[people.lea.userId, people.priya.userId], "Hike", undefined]]);
 
@@ -171,9 +169,9 @@ test("adding to a group, wherever it is listed, keeps picked only whom the serve
   await page.getByText("Léa Fontaine could not be added: Léa left the server.").waitFor();
   const ticked = dialog(page).getByRole("list", { name: "Ticked" });
   expect(await ticked.getByRole("listitem").count()).toBe(1);
-  core.refuses("addToGroup", "Network", "the homeserver could not be reached");
+  core.refuses("addToGroup", "Network");
   await add.click();
-  await page.getByText("The people could not be added: the homeserver could not be reached.").waitFor();
+  await page.getByText("The people could not be added.").waitFor();
   core.answers("addToGroup", []);
   await add.click();
   await dialog(page).waitFor({ state: "detached" });

@@ -3,7 +3,6 @@ import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
-import { reasonOf } from "../../../shared/core-error.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { addOutcomeOf } from "../add-outcome.ts";
@@ -41,7 +40,7 @@ export function useGroupInviteDialog(
         roomId,
         error,
       });
-      toast({ kind: "Failure", text: `The people could not be added: ${reasonOf(error)}.` });
+      toast({ kind: "Failure", text: "The people could not be added." });
     }
     return false;
   };

@@ -10,7 +10,6 @@ import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
-import { reasonOf } from "../../../shared/core-error.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -56,7 +55,7 @@ async function runCreation(
     return true;
   } catch (error) {
     logger.warn("a group direct message could not be created", { error });
-    toast({ kind: "Failure", text: `The group could not be created: ${reasonOf(error)}.` });
+    toast({ kind: "Failure", text: "The group could not be created." });
     return false;
   }
 }
