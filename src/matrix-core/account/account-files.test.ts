@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   truncateSync,
@@ -57,6 +58,13 @@ test("keeps an account until it is removed, in files that only the reader opens"
   files?.close();
 
   await accounts.remove(KIM);
+  expect(await accounts.open()).toBeUndefined();
+  expect(folders()).toEqual([]);
+});
+
+test("what a killed app left of an account that it was deleting goes with the next start", async () => {
+  await begin(KIM);
+  renameSync(join(root, "account"), join(root, "account.gone"));
   expect(await accounts.open()).toBeUndefined();
   expect(folders()).toEqual([]);
 });

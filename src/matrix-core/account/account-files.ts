@@ -78,7 +78,10 @@ export class AccountStore {
    * when the account is there and can't be opened.
    */
   async open(): Promise<AccountFiles | undefined> {
-    if (!this.#isThere()) return undefined;
+    if (!this.#isThere()) {
+      await this.#clearGone();
+      return undefined;
+    }
     const own = this.#openOwn();
     try {
       const record = recordIn(own);
@@ -152,11 +155,22 @@ export class AccountStore {
 
   /** Deletes the account's files and its key. Its databases must be closed. */
   async remove(record: SessionRecord): Promise<void> {
-    const gone = `${this.#folder}.gone`;
-    await rm(gone, { recursive: true, force: true });
-    if (existsSync(this.#folder)) await rename(this.#folder, gone);
-    await rm(gone, { recursive: true, force: true });
-    await this.#secrets.remove(secretName(record));
+    await this.#clearGone();
+    if (existsSync(this.#folder)) await rename(this.#folder, this.#gone);
+    try {
+      // Without it nobody reads what stays of them until the next start, should the app end now.
+      await this.#secrets.remove(secretName(record));
+    } finally {
+      await this.#clearGone();
+    }
+  }
+
+  get #gone(): string {
+    return `${this.#folder}.gone`;
+  }
+
+  #clearGone(): Promise<void> {
+    return rm(this.#gone, { recursive: true, force: true });
   }
 
   /** Deletes the files of a session that the homeserver ended, but for what its reader would miss. */
