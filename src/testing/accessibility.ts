@@ -25,7 +25,7 @@ const GIVEN: Readonly<Record<string, readonly string[]>> = {
     // A channel that is muted or not joined stands back, and so does a message that is on its way.
     "[class*=_faint_] *, [class*=_faded_], [class*=_faded_] *",
     // Faint on the window's own ground.
-    "[data-roving-item] [class*=_line_], [class*=_restoring_]",
+    "[data-roving-item] [class*=_line_], [class*=_wait_]",
   ],
   "label-content-name-mismatch": [
     // Initials are a picture, and what stands beside a name is its description.

@@ -10,6 +10,7 @@ test.each<[string, Parameters<typeof pageOf>]>([
   ["Closing", [{ kind: "Restoring" }, undefined, false, "BackingUpKeys"]],
   ["Closing", [signedIn, { kind: "Passed" }, true, "BackingUpKeys"]],
   ["None", [{ kind: "Restoring" }, undefined, true, undefined]],
+  ["None", [{ kind: "SigningOut" }, { kind: "Passed" }, true, undefined]],
   ["SignIn", [{ kind: "SoftLoggedOut", userId, way: "Password" }, { kind: "Passed" }, true, undefined]],
   ["SignIn", [{ kind: "SigningIn", step: "Browser" }, undefined, false, undefined]],
   ["RecoveryWaiting", [signedIn, undefined, false, undefined]],

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { SIGNING_OUT, useSignOut } from "../../common/controls/account/use-sign-out.ts";
+import { useSignOut } from "../../common/controls/account/use-sign-out.ts";
 import { Button, type ButtonKind } from "../../common/controls/buttons/button.tsx";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { PageCard } from "../../common/controls/notices/page-card.tsx";
@@ -37,7 +37,7 @@ interface Answer {
 export function RecoveryStepPage({ core, refusal, verification, onHeld }: RecoveryStepPageProps) {
   const flow = useRecoveryFlow(core);
   const { busy, unfinished } = flow;
-  const { problem: signOutProblem, signOut, signingOut, clearProblem } = useSignOut(core);
+  const { problem: signOutProblem, signOut, clearProblem } = useSignOut(core);
   const trouble = useSyncTrouble(core);
   const [failure, setFailure] = useState<string>();
   const toast = useToast();
@@ -99,7 +99,7 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
             type="button"
             // The page opens with the keyboard here: without it whoever listens never hears what the page is for.
             aria-description={index === 0 ? LEAD : undefined}
-            disabled={busy || signingOut}
+            disabled={busy}
             onClick={press}
           >
             {label}
@@ -107,7 +107,7 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
         ))}
       </div>
       <div role="status">
-        {(busy || signingOut) && <p className={styles.line}>{signingOut ? SIGNING_OUT : "One moment..."}</p>}
+        {busy && <p className={styles.line}>One moment...</p>}
         {trouble && <p className={styles.line}>{trouble}</p>}
       </div>
       {problem && (

@@ -1,4 +1,4 @@
-import { SIGNING_OUT, useSignOut } from "../../common/controls/account/use-sign-out.ts";
+import { useSignOut } from "../../common/controls/account/use-sign-out.ts";
 import { Button } from "../../common/controls/buttons/button.tsx";
 import { StatusPage } from "../../common/controls/notices/page-card.tsx";
 import type { Core } from "../../common/core/core.ts";
@@ -11,16 +11,16 @@ interface RecoveryWaitingPageProps {
 
 /** Stands while the core still finds out how the reader's recovery is. */
 export function RecoveryWaitingPage({ core }: RecoveryWaitingPageProps) {
-  const { problem, signOut, signingOut } = useSignOut(core);
+  const { problem, signOut } = useSignOut(core);
   const trouble = useSyncTrouble(core);
   return (
-    <StatusPage status={signingOut ? SIGNING_OUT : "Checking recovery with the homeserver."}>
+    <StatusPage status="Checking recovery with the homeserver.">
       {trouble && (
         <p role="alert" className={styles.trouble}>
           {trouble}
         </p>
       )}
-      <Button kind="Secondary" size="Large" type="button" disabled={signingOut} onClick={signOut}>
+      <Button kind="Secondary" size="Large" type="button" onClick={signOut}>
         Sign out
       </Button>
       {problem && (

@@ -226,11 +226,8 @@ it("signs out and stops ignoring only after a yes", async () => {
   core.starts("ignored", [kofi.userId, lea.userId]).refuses("personCard", "Network").refuses("unignore", "Network");
   const page = await openSettings();
   await button(page, "Sign Out").click();
-  const signingOut = core.holds("signOut");
+  core.refuses("signOut", "Network");
   await page.getByRole("dialog", { name: "Sign out" }).getByRole("button", { name: "Sign out" }).click();
-  const { refuse } = await signingOut;
-  await settings(page).getByText("Signing out...").waitFor();
-  refuse("Network");
   await settings(page).getByRole("alert").getByText("The sign-out failed. The log holds the details.").waitFor();
   await button(page, "Sign Out").click();
   await page.getByRole("dialog", { name: "Sign out" }).waitFor();

@@ -7,21 +7,21 @@ interface FrameProps {
   readonly page: ReactNode;
   /** Whether the page is one that no window is left with. */
   readonly isOther?: boolean;
-  /** The session is still being restored, which is said if it takes a moment. */
-  readonly restoring?: boolean;
+  /** What the window waits for, which is said if it takes a moment. */
+  readonly wait?: string | undefined;
 }
 
 /** The window's band over one page. */
-export function Frame({ band, page, isOther = false, restoring = false }: FrameProps) {
+export function Frame({ band, page, isOther = false, wait }: FrameProps) {
   return (
     <>
       {isOther && <OtherPage />}
       {band}
       <main className={styles.body}>
         <div className={styles.page}>{page}</div>
-        {restoring && (
-          <p role="status" className={styles.restoring}>
-            Restoring the session...
+        {wait && (
+          <p role="status" className={styles.wait}>
+            {wait}
           </p>
         )}
       </main>

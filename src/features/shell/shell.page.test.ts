@@ -14,8 +14,10 @@ test("the window follows the account from restoring to the workspace, and to the
   const panel = page.getByRole("region", { name: "User panel" });
   await page.getByRole("status").getByText("Restoring the session...").waitFor();
 
+  core.feeds("account", { kind: "SigningOut" });
+  await page.getByRole("status").getByText("Signing out...").waitFor();
   core.feeds("account", { kind: "SignedOut" });
-  await page.getByText("Restoring the session...").waitFor({ state: "detached" });
+  await page.getByText("Signing out...").waitFor({ state: "detached" });
   core.feeds("account", signedIn);
   await page.getByText("Checking recovery with the homeserver.").waitFor();
   expect(await panel.count()).toBe(0);

@@ -1,3 +1,4 @@
+import { SIGNING_OUT } from "../../common/controls/account/use-sign-out.ts";
 import { AppIconChoiceProvider } from "../../common/controls/app-icon-choice.tsx";
 import { DialogLayer } from "../../common/controls/dialogs/dialog-layer.tsx";
 import { ToastHost } from "../../common/controls/toasts/toast-host.tsx";
@@ -5,6 +6,7 @@ import { signedInUser } from "../../common/core/signed-in-user.ts";
 import { useStore, useStorePart } from "../../common/core/use-store.ts";
 import { pageOf } from "../../common/core/window-page.ts";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
+import type { Account } from "../../shared/core-port/account.ts";
 import { RecoveryHost } from "../encryption/use-recovery-flow.tsx";
 import { UpdateAnnouncer } from "../settings/updates/update-notices.tsx";
 import { SignInPage } from "../sign-in/sign-in-page.tsx";
@@ -15,6 +17,12 @@ import { SessionFrame } from "./session-frame.tsx";
 import styles from "./shell.module.css";
 import type { Surroundings } from "./surroundings.ts";
 import { TitleBand } from "./title-band.tsx";
+
+/** What the window says while it has no page. */
+const WAITS: Readonly<Partial<Record<Account["kind"], string>>> = {
+  Restoring: "Restoring the session...",
+  SigningOut: SIGNING_OUT,
+};
 
 interface ShellProps extends Surroundings {
   readonly bridge: PageBridge;
@@ -67,8 +75,8 @@ function AccountFrame({ bridge, ...surroundings }: ShellProps) {
     <Frame
       band={<TitleBand title="" />}
       page={page === "SignIn" && <SignInPage core={core} />}
-      isOther={page === "SignIn"}
-      restoring={account.kind === "Restoring"}
+      isOther={account.kind !== "Restoring"}
+      wait={WAITS[account.kind]}
     />
   );
 }

@@ -44,6 +44,8 @@ export type Account =
       /** Until when the homeserver last made something wait that the reader did. */
       readonly waitsUntilMs?: number;
     }
+  /** The reader's last words and deeds are on their way, then the sign-out itself: a slow homeserver takes many seconds. */
+  | { readonly kind: "SigningOut" }
   | {
       readonly kind: "SoftLoggedOut";
       readonly userId: UserId;

@@ -258,7 +258,7 @@ describe("signing out", () => {
     expect(friends.end).toBe("Ended");
     expect(core.calls[0]).toBe("session.followFriends closed");
     expect(core.calls.slice(-2)).toEqual(["app.signOut", "session.close"]);
-    expect([account.items.at(-1), account.end]).toEqual([expected, undefined]);
+    expect([account.items.slice(-2), account.end]).toEqual([[{ kind: "SigningOut" }, expected], undefined]);
   });
 
   it("is done once, however often the reader asks, and nobody resumes meanwhile what it opened", async () => {

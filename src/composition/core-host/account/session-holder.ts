@@ -186,7 +186,7 @@ export class SessionHolder {
     this.#work.start("ending a sign-in without a browser", () => login.cancel());
   }
 
-  /** A sign-out can take as long as the homeserver does. Whoever asks again meanwhile waits for the same one. */
+  /** Whoever asks again while it runs waits for the same one. */
   signOut(): Promise<void> {
     this.#signingOut ??= this.#signOut().finally(() => {
       this.#signingOut = undefined;
@@ -397,6 +397,7 @@ export class SessionHolder {
   }
 
   async #signOutAndClose(session: CoreSession): Promise<void> {
+    this.#setAccount({ kind: "SigningOut" });
     let notice: SignedOutNotice | undefined;
     try {
       const confirmedByServer = await this.#app.signOut(session);

@@ -1,5 +1,5 @@
 import { useId } from "react";
-import { SIGNING_OUT, useSignOut } from "../../../common/controls/account/use-sign-out.ts";
+import { useSignOut } from "../../../common/controls/account/use-sign-out.ts";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import type { Core } from "../../../common/core/core.ts";
 import { ACCOUNT_SECTION_WORDS } from "../navigation/section-words.ts";
@@ -18,7 +18,7 @@ interface AccountSectionProps {
 
 /** Signs the reader out and lists whom they ignore. */
 export function AccountSection({ core }: AccountSectionProps) {
-  const { problem, signOut, signingOut } = useSignOut(core);
+  const { problem, signOut } = useSignOut(core);
   const labelId = useId();
   return (
     <>
@@ -32,11 +32,10 @@ export function AccountSection({ core }: AccountSectionProps) {
             Talvero forgets this account on this device. Your messages stay on the server.
           </p>
         </div>
-        <Button type="button" kind="Secondary" size="Large" disabled={signingOut} onClick={() => void signOut()}>
+        <Button type="button" kind="Secondary" size="Large" onClick={() => void signOut()}>
           {rows.signOut.label}
         </Button>
       </div>
-      <div role="status">{signingOut && <p className={styles.description}>{SIGNING_OUT}</p>}</div>
       <ProblemLine text={problem} />
       <SubsectionDivider />
       <IgnoredUsers core={core} />
