@@ -12,6 +12,11 @@ test.each<[ComposerCommand, CommandRefusal["reason"], string]>([
   ["Unban", "NotInRoom", "Kofi is not banned here."],
   ["Msg", "NotInRoom", "Kofi is not in this room."],
   ["Msg", "SeveralPeople", "Several people are called Kofi. Mention the one you mean."],
+  [
+    "Msg",
+    "Mistyped",
+    "/mgs is no command, so nothing was sent. Did you mean /msg? With a blank before it, it goes out as text.",
+  ],
 ])("%s refused as %s: %s", (command, reason, words) => {
-  expect(refusalText({ kind: "Refused", command, reason, person: "Kofi" })).toBe(words);
+  expect(refusalText({ kind: "Refused", command, reason, person: "Kofi", typed: "mgs" })).toBe(words);
 });

@@ -22,6 +22,8 @@ export function refusalText(refused: Refused): string {
       return "Name a person after the command.";
     case "NotInRoom":
       return `${refused.person} is not ${peopleOffered(command) === "Banned" ? "banned here" : "in this room"}.`;
+    case "Mistyped":
+      return `/${refused.typed} is no command, so nothing was sent. Did you mean ${name}? With a blank before it, it goes out as text.`;
     case "SeveralPeople":
       return `Several people are called ${refused.person}. Mention the one you mean.`;
   }

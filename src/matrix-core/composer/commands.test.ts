@@ -5,7 +5,7 @@ import { markdownOf } from "../../shared/markup/writer.ts";
 import { said as adaSays, offlineRoom } from "../../testing/offline-room.ts";
 import { answer } from "../../testing/plain-session.ts";
 import { marked } from "../text/marked.ts";
-import { commandOf, namedPerson } from "./commands.ts";
+import { commandOf, mistyped, namedPerson } from "./commands.ts";
 import { withEmoticons } from "./emoticons.ts";
 
 test.each([
@@ -23,6 +23,22 @@ test.each([
   ["say /me", undefined],
 ])("%j is read as a command, or is plain text", (text, command) => {
   expect(commandOf(text)).toEqual(command);
+});
+
+test.each([
+  ["/mgs Ben I quit", "Msg"],
+  ["/mssg Ben I quit", "Msg"],
+  ["/ms@ben I quit", "Msg"],
+  ["/DM Ben I quit", "Msg"],
+  ["/spolier she dies", "Spoiler"],
+  ["/spoilers she dies", "Spoiler"],
+  ["/msg Ben I quit", undefined],
+  ["/mgs", undefined],
+  [" /mgs Ben I quit", undefined],
+  ["/tmp is full", undefined],
+  ["/spoken words", undefined],
+])("%j is a slip for %s", (text, command) => {
+  expect(mistyped(text)?.command).toBe(command);
 });
 
 const people = [
@@ -94,6 +110,11 @@ test("each command that sends something sends what it says, and a slash before a
   for (const text of ["/me waves", "/spoiler she dies", "/Shrug why not", "/unflip", "/shrugs it off"]) {
     expect(await box.send(text)).toEqual({ kind: "Sent" });
   }
+  const slip = { kind: "Refused", command: "Msg", reason: "Mistyped", typed: "mgs" };
+  expect(await box.send("/mgs Ada I quit")).toEqual(slip);
+  expect(await box.sendFiles([{ bytes: new Uint8Array(3), name: "a.bin", mimeType: "" }], "/mgs Ada this")).toEqual(
+    slip,
+  );
   const sent = chat.rows().filter(({ kind }) => kind === "Message");
   expect(sent.map(({ body, isEmote, rich }) => [body, isEmote, rich[0]?.runs[0]?.spoiler === true])).toEqual([
     ["waves", true, false],

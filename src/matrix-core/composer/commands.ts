@@ -25,6 +25,38 @@ export function commandOf(markdown: string): { readonly command: ComposerCommand
   return command && { command, rest: rest ?? "" };
 }
 
+/** Commands whose words everybody would read if they went out as text, with what other chats call them. */
+const KEPT_FROM_OTHERS = [
+  ["Msg", ["dm", "pm", "message", "whisper"]],
+  ["Spoiler", []],
+] as const satisfies readonly (readonly [ComposerCommand, readonly string[]])[];
+
+interface MistypedCommand {
+  readonly command: ComposerCommand;
+  readonly reason: "Mistyped";
+  readonly typed: string;
+}
+
+/** Finds words that are meant for one person, or to be covered, and that a slip would show to the whole room. */
+export function mistyped(markdown: string): MistypedCommand | undefined {
+  const typed = /^\/([a-z]+)(?:\s+\S|@|\[)/i.exec(markdown)?.[1];
+  if (typed === undefined || commandNamed(typed)) return undefined;
+  const word = typed.toLowerCase();
+  const meant = KEPT_FROM_OTHERS.find(
+    ([command, names]) => isSlipFor(word, SLASH_COMMANDS[command].name) || names.some((name) => name === word),
+  );
+  return meant && { command: meant[0], reason: "Mistyped", typed };
+}
+
+/** Whether a word has a letter too many, too few or another one, or two of them the wrong way round. */
+function isSlipFor(typed: string, name: string): boolean {
+  let start = 0;
+  while (start < name.length && typed[start] === name[start]) start += 1;
+  const [one, other] = [typed.slice(start), name.slice(start)];
+  const isSwapped = one[0] === other[1] && one[1] === other[0] && one.slice(2) === other.slice(2);
+  return isSwapped || one.slice(1) === other || one === other.slice(1) || one.slice(1) === other.slice(1);
+}
+
 /** What a command makes of the text after it. */
 export function shapedBy(command: ShapingCommand, rest: string, source?: TextSource): Saying | "NeedsText" {
   const action = SLASH_COMMANDS[command];

@@ -40,7 +40,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { Acting } from "../timeline/acting.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
-import { commandOf, namedPerson, plainWords, sayingOf, shapedBy } from "./commands.ts";
+import { commandOf, mistyped, namedPerson, plainWords, sayingOf, shapedBy } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Draft } from "./drafts.ts";
 import type { typingNoticeIn } from "./typing-notice.ts";
@@ -87,6 +87,8 @@ export class Composer implements CoreComposer {
   async #send(markdown: string, reply?: ReplyTarget): Promise<SendOutcome> {
     // The reader is done typing, whatever becomes of the text: a command may still ask them something, or leave the room.
     this.#parts.typingNotice.end();
+    const slip = mistyped(markdown);
+    if (slip) return { kind: "Refused", ...slip };
     const command = commandOf(markdown);
     const outcome = command
       ? await this.#run(command.command, command.rest, markdown, reply)
@@ -100,6 +102,8 @@ export class Composer implements CoreComposer {
   async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<FilesOutcome> {
     const { outbox, uploadLimit, view, withEmoji } = this.#parts;
     this.#parts.typingNotice.end();
+    const slip = mistyped(caption);
+    if (slip) return { kind: "Refused", ...slip };
     const saying = sayingOf(caption);
     if ("reason" in saying) {
       const { command, reason } = saying;

@@ -26,7 +26,9 @@ export interface ComposerFile {
 export type CommandRefusal =
   | { readonly reason: "NeedsText" | "NotAllowed" | "NoPerson" | "WithFiles" }
   /** The person is whom the command names. */
-  | { readonly reason: "NotInRoom" | "SeveralPeople"; readonly person: string };
+  | { readonly reason: "NotInRoom" | "SeveralPeople"; readonly person: string }
+  /** What was typed is no command, but looks like a slip for this one. */
+  | { readonly reason: "Mistyped"; readonly typed: string };
 
 type RefusedCommand = { readonly kind: "Refused"; readonly command: ComposerCommand } & CommandRefusal;
 
