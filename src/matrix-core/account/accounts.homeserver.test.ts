@@ -161,9 +161,11 @@ test("a session that the homeserver ended leaves nothing behind", async () => {
 test("signs out on the server and here, and says when the server did not hear of it", async () => {
   const { app, session } = await signIn();
   await syncOf(session).reach("Running");
+  await app.rememberRoom({ kind: "Home" }, "!secret:test");
   expect(await app.signOut(session)).toBe(true);
   await session.close();
   expect(await app.restore()).toBeUndefined();
+  expect(await app.rememberedPlaces()).toEqual({ shown: { kind: "Home" }, spaceRooms: {} });
 
   const next = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
   proxy.disconnect();

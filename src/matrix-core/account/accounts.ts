@@ -52,6 +52,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
     const closed = Promise.withResolvers<void>();
     const onClosed = async (): Promise<void> => {
       sessions.delete(open.session);
+      if (open.endedBy === "Reader") app.forgetPlaces();
       try {
         if (open.endedBy === "Reader") await store.remove(files.record);
         else if (open.endedBy === "Homeserver") await store.retire(files.record);

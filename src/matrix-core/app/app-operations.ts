@@ -13,7 +13,7 @@ export interface AppParts {
   readonly settings: SettingsStore;
   /** Counts a used emoji for the frequent ones; never fails. */
   readonly emojiUsed: (emoji: string) => void;
-  /** Makes the remembered places those of a first start, for an account that was not the last one; never fails. */
+  /** Makes the remembered places those of a first start: they are of the account that was signed in. Never fails. */
   readonly forgetPlaces: () => void;
   /** The rooms that were open, the latest first. */
   readonly recentRooms: () => readonly string[];
