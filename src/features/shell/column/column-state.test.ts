@@ -117,6 +117,7 @@ test("results that gave way to their message are still their field's, until it i
   expect(withoutPanel(aside, "Search")).toEqual(start);
   expect([inRoom(aside, "!r", "Other"), inRoom(aside, "!s", "Other")]).toEqual([aside, start]);
   expect(withoutPanel(withThread(aside, thread), "Thread"), "the messages were there before the thread").toEqual(aside);
+  expect(withPanelAside(threadOverSearch), "they had led to a thread first").toEqual(aside);
 });
 
 test("files that gave way to their message wait for their button", () => {

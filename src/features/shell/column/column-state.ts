@@ -178,7 +178,8 @@ export function withModView({ toggles }: ColumnState, target: ModViewTarget): Co
 export function withPanelAside(state: ColumnState): ColumnState {
   const { toggles, taken } = state;
   if (!taken) return { ...state, toggles: { ...toggles, Narrow: NONE_WANTED } };
-  return isList(taken) ? { toggles, hiddenPanel: taken, isAside: true } : { toggles };
+  const hiddenPanel = isList(taken) ? taken : state.hiddenPanel;
+  return hiddenPanel ? { toggles, hiddenPanel, isAside: true } : { toggles };
 }
 
 /** Brings back the results that gave way to a message to which they led. */
