@@ -292,7 +292,7 @@ const profile =
   (field: string, does: (core: CoreSession) => Promise<unknown>, done: unknown, other: string): Row =>
   async ({ phone }) => ({
     does,
-    told: async () => (await phone.account.call<Content>("GET", `/profile/${encodeURIComponent(phone.userId)}`))[field],
+    told: async () => (await phone.profile())?.[field],
     done,
     undo: () => phone.setProfile(field, other),
   });
@@ -390,6 +390,22 @@ const OWN: Rows = {
   "the own name in a space": nickname("club", (core, spaceId) =>
     core.setSpaceProfile(spaceId, "Queen", { kind: "Keep" }),
   ),
+  "the own picture in a space": async ({ phone, room }) => {
+    const spaceId = await room({ space: true });
+    const member = () => phone.state(spaceId, MEMBER, phone.userId);
+    return {
+      does: async (core) =>
+        core.setSpaceProfile(spaceId, undefined, { kind: "Set", bytes: await picture(), mimeType: "image/png" }),
+      // A new one for everywhere goes into the space too.
+      async told() {
+        const [there, everywhere] = [await member(), await phone.profile()].map((one) => one?.avatar_url);
+        return there === everywhere ? undefined : there;
+      },
+      done: expect.stringMatching(/^mxc:/),
+      undo: async () =>
+        phone.setState(spaceId, MEMBER, { ...(await member()), avatar_url: "mxc://talvero.test/third" }, phone.userId),
+    };
+  },
   "the own status": status("choice", (core) => core.setStatus("DoNotDisturb"), "DoNotDisturb"),
   "words about oneself": status("status", (core) => core.setCustomStatus({ emoji: "", text: "at sea" }), {
     emoji: "",

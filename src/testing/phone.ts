@@ -54,6 +54,8 @@ export class Phone {
   state = async (roomId: string, type: string, key = ""): Promise<Content | undefined> =>
     this.#get(path(roomId, "state", type, key));
 
+  profile = async (): Promise<Content | undefined> => this.#get(`/profile/${encodeURIComponent(this.userId)}`);
+
   setState = (roomId: string, type: string, content: Content, key = ""): Promise<string> =>
     this.account.putState(roomId, type, key, content);
 

@@ -1,11 +1,11 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { OwnProfile } from "../../shared/core-port/people.ts";
 import { answering } from "../../testing/answering.ts";
 import { room, space } from "../../testing/records.ts";
 import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { Vault } from "../secrets/vault.ts";
-import { ChangeFeed } from "../session/changes.ts";
+import { ChangeFeed, changesOf } from "../session/changes.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { Network } from "../session/network.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -18,16 +18,17 @@ import { spaceProfileOperations } from "./space-profiles.ts";
 
 const [garden, beds, shed] = [space("Garden").spaceId, room("beds").roomId, room("shed").roomId];
 
-type Refusals = readonly (HomeserverError["kind"] | undefined)[];
+type Refusals = readonly (HomeserverError["kind"] | "Held" | undefined)[];
 
 /** Kim's space of two channels, in which the rooms answer a change with these refusals. */
-function kimsGarden(...refusals: Refusals) {
+function kimsGarden(refusals: Refusals = [], disk = new Database(":memory:", OWN_TABLES), avatarUrl = "mxc://x/kim") {
   const changes: Content[] = [];
   const profiles: Partial<RoomProfiles> = {
     ownIn: () => undefined,
     async set(_, change) {
       const kind = refusals[changes.length];
       changes.push(change);
+      if (kind === "Held") return new Promise(() => {});
       if (kind) throw new HomeserverError({ kind, message: "no" });
     },
   };
@@ -41,7 +42,7 @@ function kimsGarden(...refusals: Refusals) {
   const context = {
     userId: "@kim:x",
     rooms,
-    own: new Database(":memory:", OWN_TABLES),
+    own: disk,
     homeserver: answering({}),
     turns: new Turns(),
     changes: new ChangeFeed(),
@@ -50,13 +51,14 @@ function kimsGarden(...refusals: Refusals) {
     synced: Promise.resolve(),
     closing: new AbortController().signal,
   } as unknown as SessionContext;
-  const own = told<OwnProfile>({ displayName: "Kim", avatarIndex: 0, initials: "K", avatarUrl: "mxc://x/kim" });
+  const own = told<OwnProfile>({ displayName: "Kim", avatarIndex: 0, initials: "K", ...(avatarUrl && { avatarUrl }) });
   const { setSpaceProfile } = spaceProfileOperations(
     context,
     book as Partial<RoomBook> as RoomBook,
     profiles as RoomProfiles,
     own,
   );
+  context.changes.publish({ ...changesOf(), missed: false });
   return {
     changes,
     set: (name: string | undefined, kind: "Keep" | "Global") => setSpaceProfile(garden, name, { kind }),
@@ -65,7 +67,7 @@ function kimsGarden(...refusals: Refusals) {
 
 test("a name that no room of a space took counts as refused, and nobody waits for each room without a network", async () => {
   const write = async (...refusals: Refusals) => {
-    const { set, changes } = kimsGarden(...refusals);
+    const { set, changes } = kimsGarden(refusals);
     return [await set("Bo", "Keep").catch((error: HomeserverError) => error.kind), changes.length];
   };
   expect(await write()).toEqual([[], 3]);
@@ -83,4 +85,11 @@ test("another picture for a space takes no nickname away that the reader has in 
     ...Array(3).fill({ avatar_url: "mxc://x/kim" }),
     ...Array(3).fill({ displayname: "Kim of the Garden" }),
   ]);
+});
+
+test("a picture that one space alone showed is taken off there by the next start, also where there is no other", async () => {
+  const disk = new Database(":memory:", OWN_TABLES);
+  void kimsGarden(["Held"], disk, "").set("Kim of the Garden", "Global");
+  const { changes } = kimsGarden([], disk, "");
+  await vi.waitFor(() => expect(changes).toStrictEqual(Array(3).fill({ avatar_url: undefined })));
 });

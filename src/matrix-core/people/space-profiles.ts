@@ -1,9 +1,10 @@
+import { isDeepStrictEqual } from "node:util";
 import type { OwnProfile, PersonFace, SpacePicture, SpaceProfile } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { profileFace } from "../events/face.ts";
 import type { Content } from "../matrix-event.ts";
-import { uploadAvatar } from "../media/avatar-upload.ts";
+import { pictureText, uploadPicture } from "../media/avatar-upload.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
@@ -20,8 +21,21 @@ const log = new Logger("matrix-core/people/space-profiles");
 interface Change {
   readonly spaceId: string;
   readonly roomIds: readonly string[];
-  readonly change: Content;
+  /** Null takes a field away: nothing would not be noted. */
+  readonly change: Readonly<Record<string, string | null>>;
 }
+
+interface NewPicture extends Change {
+  readonly picture: string;
+  /** What the space showed as it was chosen. */
+  readonly shown: Content;
+}
+
+/** A change that is on its way to the rooms; nothing where nobody waits for that. */
+type Spreading = { readonly spreading: Promise<readonly string[] | undefined> } | undefined;
+
+const contentOf = (change: Change["change"]): Content =>
+  Object.fromEntries(Object.entries(change).map(([field, value]) => [field, value ?? undefined]));
 
 /** The reader's name and picture in the rooms of one space, which may be others than everywhere else. */
 export function spaceProfileOperations(
@@ -30,7 +44,7 @@ export function spaceProfileOperations(
   roomProfiles: RoomProfiles,
   own: Told<OwnProfile>,
 ) {
-  const { rooms, userId, homeserver } = context;
+  const { rooms, userId } = context;
   const spaceOf = (spaceId: string) => {
     const mapped = book.spaceOf(spaceId);
     if (!mapped) throw unknownHere("space");
@@ -41,7 +55,9 @@ export function spaceProfileOperations(
   /** What this run has written, by errand and room: the reader may have chosen another name there since. */
   const written = new Set<string>();
   /** One room after another, which takes a large space minutes. Gives those that did not take it. */
-  const spread = async ({ roomIds, change }: Change, errand: Errand): Promise<readonly string[]> => {
+  const spread = async (ask: Change, errand: Errand): Promise<readonly string[]> => {
+    const { roomIds } = ask;
+    const change = contentOf(ask.change);
     const refused: string[] = [];
     let later: unknown;
     for (const [index, roomId] of roomIds.entries()) {
@@ -70,16 +86,32 @@ export function spaceProfileOperations(
     if (later !== undefined) throw later;
     return refused;
   };
+  /** What the space shows of the reader instead of their profile. */
+  const shownIn = (spaceId: string): Content => {
+    const { displayName: displayname, avatarUrl: avatar_url } = own.value ?? {};
+    return roomProfiles.ownIn(spaceId, { displayname, avatar_url }) ?? {};
+  };
   const errands = openErrands<Change, readonly string[]>(context, "space-profiles", {
     about: ({ spaceId }) => spaceId,
     // Another name may have been chosen for the space since. What this one has written there already is none.
     stands({ spaceId, change }, before) {
-      const { displayName: displayname, avatarUrl: avatar_url } = own.value ?? {};
-      const shown = roomProfiles.ownIn(spaceId, { displayname, avatar_url }) ?? {};
-      const isWritten = Object.entries(change).every(([field, value]) => shown[field] === value);
+      const shown = shownIn(spaceId);
+      const isWritten = Object.entries(contentOf(change)).every(([field, value]) => shown[field] === value);
       return isWritten && before !== undefined ? before : shown;
     },
     work: spread,
+  });
+  /** A new picture goes up first. Then it is a change like any other, whose errand is noted before this one ends. */
+  const pictures = openErrands<NewPicture, Spreading>(context, "space-pictures", {
+    about: ({ spaceId }) => spaceId,
+    async work({ picture, shown, ...ask }, errand) {
+      const change = { ...ask.change, avatar_url: await uploadPicture(errand, picture) };
+      // Another device may have chosen something else meanwhile.
+      if (!isDeepStrictEqual(shownIn(ask.spaceId), shown)) return undefined;
+      if (!errand.isBrokenOff) return { spreading: errands.run({ ...ask, change }) };
+      void errands.runInBackground({ ...ask, change });
+      return undefined;
+    },
   });
 
   return {
@@ -100,16 +132,21 @@ export function spaceProfileOperations(
       picture: SpacePicture,
     ): Promise<readonly string[]> {
       const mapped = spaceOf(spaceId);
-      const url = picture.kind === "Set" ? await uploadAvatar(homeserver, picture.bytes) : own.value?.avatarUrl;
       const displayname = name?.trim() || own.value?.displayName;
       const isNewPicture = picture.kind !== "Keep";
       // With a new picture alone, each channel keeps the nickname that the reader has there.
       const isNewName = !isNewPicture || displayname !== faceIn(spaceId).displayName;
-      const change = { ...(isNewName && { displayname }), ...(isNewPicture && { avatar_url: url }) };
+      const change = {
+        ...(isNewName && { displayname: displayname ?? null }),
+        ...(picture.kind === "Global" && { avatar_url: own.value?.avatarUrl ?? null }),
+      };
       const categories = mapped.categories.map((category) => category.spaceId);
       const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
       const roomIds = [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)];
-      return (await errands.run({ spaceId, roomIds, change })) ?? [];
+      const ask = { spaceId, roomIds, change };
+      if (picture.kind !== "Set") return (await errands.run(ask)) ?? [];
+      const sent = await pictures.run({ ...ask, picture: pictureText(picture.bytes), shown: shownIn(spaceId) });
+      return (await sent?.spreading) ?? [];
     },
   };
 }
