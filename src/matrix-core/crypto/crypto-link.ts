@@ -3,7 +3,7 @@ import type { RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { Logger } from "../../shared/log.ts";
 import { isDiskFull } from "../../shared/node/disk-space.ts";
-import { type MatrixEvent, VERIFICATION_REQUEST } from "../matrix-event.ts";
+import { atOnce } from "../at-once.ts";
 import type { ChangeFeed } from "../session/changes.ts";
 import type { Connection } from "../session/connection.ts";
 import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
@@ -19,13 +19,13 @@ import { openDecrypting } from "./decrypting.ts";
 import { type DeviceKeysOptions, type OpenKeys, openDeviceKeys } from "./device-keys.ts";
 import { keyNews, openDeviceMessages } from "./device-messages.ts";
 import { openDoubtedPeople } from "./doubted-people.ts";
-import { standInForIncoming } from "./event-stand-in.ts";
 import { openKeyBackup } from "./key-backup.ts";
 import { guardKeys } from "./key-guard.ts";
 import { openLateKeys } from "./late-keys.ts";
 import { handInDevice } from "./own-device.ts";
 import { askForDevices } from "./people-devices.ts";
 import { openRoomKeys } from "./room-keys.ts";
+import { openVerificationSteps, type VerificationSteps } from "./verification-steps.ts";
 
 const log = new Logger("matrix-core/crypto/crypto-link");
 
@@ -58,6 +58,7 @@ export interface CryptoLink extends Encryption, SyncEncryption {
   client(): Promise<SdkClient>;
   /** Asks for a person's identity and devices and follows them from now on. */
   learnKeys(userId: string): Promise<void>;
+  readonly verificationSteps: Omit<VerificationSteps, "take">;
   hasKeysToBackUp(): Promise<boolean>;
   /** Hands what is not backed up yet to the key backup, as far as the time allows. */
   backUpKeys(limitMs: number): Promise<void>;
@@ -111,24 +112,10 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     await askForDevices(opened, [person]);
   };
 
-  const takeDeviceMessages = openDeviceMessages({ userId, isMet: (person) => rooms.isMet(person), learnKeys });
-
-  /** Hands on what belongs to a verification that runs in a room. */
-  const tellVerification = async (roomId: string, event: MatrixEvent): Promise<void> => {
-    const isRequest = event.type === "m.room.message" && event.content.msgtype === VERIFICATION_REQUEST;
-    if (!isRequest && !event.type.startsWith("m.key.verification.")) return;
-    const opened = await crypto();
-    // The identity must be known before the verification begins, or only the device is verified.
-    if (isRequest && event.content.to === userId) await learnKeys(event.sender);
-    await opened.onLiveEventFromSync(standInForIncoming(roomId, event));
-  };
-  const verificationCame = (roomId: string, event: MatrixEvent): void => {
-    tellVerification(roomId, event).catch((error: unknown) =>
-      log.warn("a step of a verification could not be taken", { error }),
-    );
-  };
-
-  const lateKeys = openLateKeys({ database, rooms, events, changes, decrypt, onDecrypted: verificationCame });
+  const inTurn = atOnce(1);
+  const takeDeviceMessages = openDeviceMessages({ userId, isMet: (person) => rooms.isMet(person), learnKeys, inTurn });
+  const verificationSteps = openVerificationSteps({ userId, crypto, learnKeys, inTurn });
+  const lateKeys = openLateKeys({ database, rooms, events, changes, decrypt, onDecrypted: verificationSteps.take });
   const retryDoubted = openDoubtedPeople({ database, rooms, events, retry: lateKeys.retry });
   const roomKeys = openRoomKeys({ userId, connection, rooms, changes, crypto, loadMembers, guestsOf });
 
@@ -138,6 +125,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     client: connection.client,
     decrypt,
     learnKeys,
+    verificationSteps,
     retryLocked: lateKeys.retry,
     hasKeysToBackUp: keyBackup.hasKeysToBackUp,
     backUpKeys: keyBackup.backUpKeys,
@@ -169,7 +157,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
         })
         .catch((error: unknown) => log.warn("the encryption could not follow a sync", { error }));
       for (const { roomId, events: news } of step.rooms.values()) {
-        for (const { event, clear, live } of news) if (live) verificationCame(roomId, { ...event, ...clear });
+        for (const { event, clear, live } of news) if (live) verificationSteps.take(roomId, { ...event, ...clear });
       }
     },
 

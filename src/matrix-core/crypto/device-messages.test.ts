@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { atOnce } from "../at-once.ts";
 import { type BareEvent, type MatrixEvent, record, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import { keyNews, openDeviceMessages } from "./device-messages.ts";
@@ -44,6 +45,7 @@ function device(learn: () => Promise<void>) {
   const crypto = {
     olmMachine: {
       getDevice: async () => undefined,
+      outgoingRequests: async () => [],
       receiveSyncChanges: async (events: string, _: unknown, keys: ReadonlyMap<string, number>) => {
         counts.add(keys.get("signed_curve25519"));
         const taken: MatrixEvent[] = JSON.parse(events);
@@ -60,7 +62,7 @@ function device(learn: () => Promise<void>) {
     asked.push(person);
     return learn();
   };
-  const take = openDeviceMessages({ userId: KIM, isMet: (person) => person === BEN, learnKeys });
+  const take = openDeviceMessages({ userId: KIM, isMet: (person) => person === BEN, learnKeys, inTurn: atOnce(1) });
   const quiet = { next_batch: "1", device_one_time_keys_count: { signed_curve25519: 50 } };
   const hear = (...events: BareEvent[]) => take(crypto, { ...quiet, to_device: { events } });
   return { hear, handed, asked, announced, counts };

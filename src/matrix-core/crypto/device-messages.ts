@@ -1,13 +1,13 @@
 import { Logger } from "../../shared/log.ts";
-import { atOnce } from "../at-once.ts";
+import type { atOnce } from "../at-once.ts";
 import { type BareEvent, record, text, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import type { SyncAnswer } from "../session/answers.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import { isUserId } from "../session/user-ids.ts";
+import { answerSteps, VERIFYING } from "./verification-steps.ts";
 
 const log = new Logger("matrix-core/crypto/device-messages");
 
-const VERIFYING = "m.key.verification.";
 /** All that somebody has to say to a device who shares no room with the reader: the keys of one that they invite to. */
 const OF_STRANGERS = new Set(["m.room.encrypted", "m.room_key.withheld"]);
 /** So long nobody's devices are asked for again because they ask for a verification, which they can do without an end. */
@@ -42,6 +42,8 @@ interface DeviceMessagesOptions {
   readonly isMet: (userId: string) => boolean;
   /** Asks for a person's devices. */
   readonly learnKeys: (userId: string) => Promise<void>;
+  /** What the encryption layer hears is told one at a time. */
+  readonly inTurn: ReturnType<typeof atOnce>;
 }
 
 type TakeDeviceMessages = (crypto: SdkCrypto, answer: SyncAnswer) => Promise<readonly string[]>;
@@ -53,8 +55,8 @@ type TakeDeviceMessages = (crypto: SdkCrypto, answer: SyncAnswer) => Promise<rea
  * A request for a verification from a device that is not known would be dropped without a word. So its sender's devices are
  * asked for, and what belongs to their verifications waits. Nothing else does, as their homeserver may never answer.
  */
-export function openDeviceMessages({ userId, isMet, learnKeys }: DeviceMessagesOptions): TakeDeviceMessages {
-  const inTurn = atOnce(1);
+export function openDeviceMessages(options: DeviceMessagesOptions): TakeDeviceMessages {
+  const { userId, isMet, learnKeys, inTurn } = options;
   const learning = new Map<string, Promise<void>>();
 
   const isHeard = ({ type, sender }: BareEvent): boolean =>
@@ -83,11 +85,8 @@ export function openDeviceMessages({ userId, isMet, learnKeys }: DeviceMessagesO
         const { learnt } = await senderLearnt(crypto, event);
         if (!learnt) events.push(event);
         void learnt?.then(() =>
-          orNothing(async () => {
-            // Without the count the layer makes as many keys again, and soon forgets those that others still get.
-            await inTurn(() => hand(crypto, [event], { ...answer, device_lists: {} }, isHeard));
-            await crypto.outgoingRequestsManager.doProcessOutgoingRequests();
-          }),
+          // Without the count the layer makes as many keys again, and soon forgets those that others still get.
+          orNothing(() => inTurn(() => hand(crypto, [event], { ...answer, device_lists: {} }, isHeard))),
         );
       });
     }
@@ -114,12 +113,14 @@ async function hand(
     unusedFallbackKeys && new Set(unusedFallbackKeys),
   );
   const unheard = new Set<string>();
+  let hasSteps = false;
   for (const { rawEvent, type } of taken) {
     await orNothing(() => {
       const event: BareEvent = JSON.parse(rawEvent);
       const { sender } = event;
       if (sender === undefined) return;
       if (type === ProcessedToDeviceEventType.UnableToDecrypt) unheard.add(sender);
+      if (event.type.startsWith(VERIFYING)) hasSteps = true;
       const flowId = text(record(event.content)?.transaction_id);
       // It may have come encrypted, and shows only now.
       if (event.type === VERIFICATION_REQUEST && flowId !== undefined && isHeard(event)) {
@@ -127,6 +128,7 @@ async function hand(
       }
     });
   }
+  if (hasSteps) answerSteps(crypto);
   return [...unheard];
 }
 

@@ -339,6 +339,47 @@ test("somebody's request waits while the reader compares the emoji of their own 
   await Promise.all([asked.cancel(), waiting.cancel()]);
 });
 
+test("a verification goes on though its steps come late, together or across each other", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const [adas, bens] = await Promise.all([ada, ben].map(({ homeserver }) => openHomeserverProxy(homeserver)));
+  if (!adas || !bens) throw new Error("no way to the homeserver");
+  const [hers, his] = [await device(ada, adas.address), await device(ben, bens.address)];
+  await Promise.all([hers.reach("Disabled"), his.reach("Disabled")]);
+  await Promise.all([hers.session.setUpRecovery(), his.session.setUpRecovery()]);
+  await ada.join(await his.session.openDirectMessage(ada.userId));
+  const hasBegun = (requests: readonly string[]): boolean =>
+    requests.some((request) => request.includes("/send/m.key.verification.start/"));
+
+  // Ada accepts and begins while Ben is offline.
+  const first = await his.session.verifyPerson(ada.userId);
+  const { flowId } = await hers.request();
+  bens.disconnect();
+  const firstTaken = follow(await hers.session.acceptRequest(flowId));
+  await until(() => adas.requests, hasBegun);
+  bens.connect();
+  await Promise.all([follow(first).reach("Comparing"), firstTaken.reach("Comparing")]);
+  await first.cancel();
+  await firstTaken.reach("Cancelled");
+
+  // Ben's beginning comes after Ada's, while she waits to hear of his new device.
+  const second = await his.session.verifyPerson(ada.userId);
+  const next = await until(
+    () => hers.last.incoming as IncomingRequest,
+    (incoming) => incoming.flowId !== flowId,
+  );
+  adas.intercept((_, path) => (path.endsWith("/keys/query") ? "Held" : undefined));
+  bens.intercept((_, path) => (hasBegun([path]) ? { status: 503, body: {} } : undefined));
+  const user = { type: "m.id.user", user: ben.userId };
+  await ben.call("POST", "/login", { type: "m.login.password", identifier: user, password: ben.password });
+  const both = [follow(second), follow(await hers.session.acceptRequest(next.flowId))];
+  await sleep(4000);
+  bens.intercept(undefined);
+  await Promise.all(both.map(({ reach }) => reach("Comparing")));
+  await sleep(5000);
+  expect(both.map(({ stages }) => stages.at(-1))).toEqual(["Comparing", "Comparing"]);
+  await Promise.all([adas, bens].map((way) => way.close()));
+});
+
 test("somebody's request that one device has accepted is none any more on the others", async () => {
   const ben = await newAccount(inject("homeserver"), "ben");
   const [first, his] = [await device(ada), await device(ben)];

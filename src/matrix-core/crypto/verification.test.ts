@@ -8,9 +8,12 @@ async function run(request: object) {
   const seen = { stages: [] as unknown[], ends: 0 };
   const verification = await runVerification(
     Object.assign(new EventEmitter(), request) as unknown as VerificationRequest,
-    async () => "Done",
-    () => {
-      seen.ends += 1;
+    {
+      begin: async () => undefined,
+      outcomeOf: async () => "Done",
+      onEnd: () => {
+        seen.ends += 1;
+      },
     },
   );
   verification.followStages((stage) => seen.stages.push(stage));

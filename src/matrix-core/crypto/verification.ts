@@ -7,20 +7,24 @@ import { told } from "../told.ts";
 
 const log = new Logger("matrix-core/crypto/verification");
 
-const SAS = "m.sas.v1";
 /** Whoever asked for the verification begins to compare; the other side steps in when that doesn't happen. */
 const STEP_IN_MS = 3000;
 
 type FinalKind = "Done" | "DoneThisDeviceUnverified" | "DoneTheirDeviceUnverified";
 
-/**
- * One verification from its request to its end, by comparing emoji. `outcomeOf` tells what it was good for once both
- * sides are done; `onEnd` runs once, at the end or at a cancel, whichever comes first.
- */
+interface VerificationOptions {
+  /** Begins to compare emoji, unless the other side has begun. */
+  readonly begin: () => Promise<void>;
+  /** Tells what the verification was good for, once both sides are done. */
+  readonly outcomeOf: () => Promise<FinalKind>;
+  /** Runs once, at the end or at a cancel, whichever comes first. */
+  readonly onEnd: () => void;
+}
+
+/** One verification from its request to its end, by comparing emoji. */
 export async function runVerification(
   request: VerificationRequest,
-  outcomeOf: () => Promise<FinalKind>,
-  onEnd: () => void,
+  { begin, outcomeOf, onEnd }: VerificationOptions,
 ): Promise<CoreVerification> {
   const { VerificationPhase, VerificationRequestEvent, VerifierEvent } = await import(
     "matrix-js-sdk/lib/crypto-api/index.js"
@@ -47,6 +51,8 @@ export async function runVerification(
     if (isOver) return;
     log.warn("a verification failed", { error });
     tell({ kind: "Failed", message: reasonOf(error) });
+    // The other side would wait for what never comes.
+    request.cancel().catch(() => undefined);
   };
 
   const compare = (callbacks: ShowSasCallbacks): void => {
@@ -54,7 +60,6 @@ export async function runVerification(
     const emojis = callbacks.sas.emoji ?? [];
     if (emojis.length === 0) {
       // The other side has numbers only. "They match" would then be said of nothing.
-      callbacks.cancel();
       fail(new Error("the other device shows no emoji to compare"));
       return;
     }
@@ -74,16 +79,6 @@ export async function runVerification(
     });
   };
 
-  const begin = (): void => {
-    clearTimeout(stepIn);
-    stepIn = setTimeout(
-      () => {
-        if (!isOver && request.phase === VerificationPhase.Ready) request.startVerification(SAS).then(follow, fail);
-      },
-      request.initiatedByMe ? 0 : STEP_IN_MS,
-    );
-  };
-
   // It may have gone on already, or be called off, while the reader accepted it.
   let phase = VerificationPhase.Requested;
   const look = (): void => {
@@ -92,7 +87,7 @@ export async function runVerification(
     phase = request.phase;
     if (phase === VerificationPhase.Ready) {
       tell({ kind: "Ready" });
-      begin();
+      stepIn = setTimeout(() => begin().catch(fail), request.initiatedByMe ? 0 : STEP_IN_MS);
     } else if (phase === VerificationPhase.Cancelled) {
       tell({ kind: "Cancelled", reason: request.cancellationCode ?? "m.user" });
     } else if (phase === VerificationPhase.Done) {
@@ -111,11 +106,8 @@ export async function runVerification(
     async confirm() {
       const { confirm } = compared();
       tell({ kind: "Confirmed" });
-      // The answer is made once only: where it can't be sent, both sides would wait for each other.
-      await confirm().catch((error: unknown) => {
-        fail(error);
-        request.cancel().catch(() => undefined);
-      });
+      // The answer is made once only.
+      await confirm().catch(fail);
     },
     async decline() {
       compared().mismatch();

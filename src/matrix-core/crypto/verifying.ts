@@ -31,6 +31,13 @@ interface VerifyingState {
   readonly request: IncomingRequest | undefined;
 }
 
+interface Running {
+  readonly isOwn: boolean;
+  isCompared: boolean;
+  /** Held here, as the library goes on with no verification that nobody holds. */
+  verification?: CoreVerification;
+}
+
 /**
  * Verifying this device and people, one at a time, and the requests that others send. `conversationWith` gives the room
  * of the reader's direct message with a person, where the request is sent.
@@ -48,7 +55,7 @@ export function startVerifying(
   const answered = new Set<string>();
   const arrivals = new Listeners<[IncomingRequest]>();
   const state = told<VerifyingState>({ isOwnRunning: false, request: undefined });
-  let running: { readonly isOwn: boolean; isCompared: boolean } | undefined;
+  let running: Running | undefined;
 
   /** The homeserver hands on the requests of ignored people too. */
   const isHeard = ({ userId, isOwnDevice }: IncomingRequest): boolean =>
@@ -101,7 +108,7 @@ export function startVerifying(
   /** Runs the one verification that there may be at a time. */
   const run = async (isOwn: boolean, open: () => Promise<VerificationRequest>): Promise<CoreVerification> => {
     if (running) throw new CoreError({ kind: "Busy", message: "another verification runs" });
-    const place = { isOwn, isCompared: false };
+    const place: Running = { isOwn, isCompared: false };
     const leave = (): void => {
       if (running !== place) return;
       running = undefined;
@@ -111,8 +118,10 @@ export function startVerifying(
     tellState();
     try {
       const request = await open();
-      const outcome = isOwn ? outcomeOfOwn : () => outcomeFor(request.otherUserId);
-      const verification = await runVerification(request, outcome, leave);
+      const outcomeOf = isOwn ? outcomeOfOwn : () => outcomeFor(request.otherUserId);
+      const begin = () => link.verificationSteps.begin(request);
+      const verification = await runVerification(request, { begin, outcomeOf, onEnd: leave });
+      place.verification = verification;
       verification.followStages(({ kind }) => {
         place.isCompared = kind === "Comparing" || kind === "Confirmed";
         tellState();
@@ -140,15 +149,25 @@ export function startVerifying(
 
   const outcomeFor = async (person: string) => {
     const crypto = await link.crypto();
-    if (await shows(async () => (await crypto.getUserVerificationStatus(person)).isCrossSigningVerified()))
-      return "Done";
+    const isVerified = async () => (await crypto.getUserVerificationStatus(person)).isCrossSigningVerified();
+    if (await shows(isVerified)) return "Done";
     const own = await crypto.olmMachine.crossSigningStatus();
-    return own.hasUserSigning ? "DoneTheirDeviceUnverified" : "DoneThisDeviceUnverified";
+    if (!own.hasUserSigning) return "DoneThisDeviceUnverified";
+    // A slow homeserver may have yet to take the signature, or to tell of it.
+    await crypto.outgoingRequestsManager.doProcessOutgoingRequests();
+    await link.learnKeys(person);
+    return (await isVerified()) ? "Done" : "DoneTheirDeviceUnverified";
   };
 
   const accept = async (request: VerificationRequest): Promise<VerificationRequest> => {
-    await request.accept();
-    return request;
+    try {
+      await request.accept();
+      return request;
+    } catch (error) {
+      // The other side may have heard of it, and would wait.
+      request.cancel().catch(() => undefined);
+      throw error;
+    }
   };
   /** Whoever asks somebody who has just asked them accepts that: two requests at once would call each other off. */
   const askedBy = (person: string): VerificationRequest | undefined =>
@@ -194,7 +213,8 @@ export function startVerifying(
           if (!(await crypto.userHasCrossSigningKeys(person))) {
             throw new CoreError({ kind: "Failed", message: "the person has no identity to verify" });
           }
-          return crypto.requestVerificationDM(person, await conversationWith(person));
+          const roomId = await conversationWith(person);
+          return link.verificationSteps.ask(person, () => crypto.requestVerificationDM(person, roomId));
         }),
 
       async withdrawVerification(person: string): Promise<void> {

@@ -23,21 +23,6 @@ export interface OutgoingStandIn {
   makeEncrypted(type: string, content: Content): void;
 }
 
-/** What it asks of an event that came with a sync and can be read. */
-export interface IncomingStandIn {
-  getRoomId(): string;
-  getId(): string;
-  getType(): string;
-  getSender(): string;
-  getStateKey(): string | undefined;
-  getContent(): Content;
-  getTs(): number;
-  getUnsigned(): object;
-  isState(): boolean;
-  isEncrypted(): false;
-  isDecryptionFailure(): false;
-}
-
 export interface RoomMember {
   readonly userId: string;
   readonly membership: string;
@@ -61,7 +46,6 @@ export interface SdkCrypto extends CryptoApi {
   onRoomMembership(event: { getRoomId(): string }, member: RoomMember, oldMembership?: string): void;
   onSyncCompleted(state: object): void;
   markAllTrackedUsersAsDirty(): Promise<void>;
-  onLiveEventFromSync(event: IncomingStandIn): Promise<void>;
   encryptEvent(event: OutgoingStandIn, room: RoomStandIn): Promise<void>;
   on<Name extends keyof CryptoEventHandlerMap>(event: Name, listener: CryptoEventHandlerMap[Name]): this;
   stop(): void;

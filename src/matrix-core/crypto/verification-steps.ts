@@ -1,0 +1,95 @@
+import type { VerificationRequest } from "matrix-js-sdk/lib/crypto-api/index.js";
+import { Logger } from "../../shared/log.ts";
+import type { atOnce } from "../at-once.ts";
+import { type MatrixEvent, relationOf, text, VERIFICATION_REQUEST } from "../matrix-event.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
+import { Turns } from "../session/turns.ts";
+
+const log = new Logger("matrix-core/crypto/verification-steps");
+
+export const VERIFYING = "m.key.verification.";
+
+interface VerificationStepsOptions {
+  readonly userId: string;
+  readonly crypto: () => Promise<SdkCrypto>;
+  /** Asks for a person's identity and devices. */
+  readonly learnKeys: (userId: string) => Promise<void>;
+  /** What the encryption layer hears is told one at a time. */
+  readonly inTurn: ReturnType<typeof atOnce>;
+}
+
+export interface VerificationSteps {
+  /** Hands on an event of a room if it belongs to a verification of the reader's. */
+  take(roomId: string, event: MatrixEvent): void;
+  /** Asks a person, whose answer can come before the homeserver's and waits for it. */
+  ask<Result>(person: string, question: () => Promise<Result>): Promise<Result>;
+  /** Begins to compare emoji, unless the other side has begun. */
+  begin(request: VerificationRequest): Promise<void>;
+}
+
+/**
+ * Sends the encryption layer's own steps at once, and then what else it has to send. Among that they would wait for questions
+ * that a slow homeserver takes a minute to answer.
+ */
+export function answerSteps({ olmMachine, outgoingRequestProcessor, outgoingRequestsManager }: SdkCrypto): void {
+  const answer = async (): Promise<void> => {
+    const { RoomMessageRequest, ToDeviceRequest } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+    for (const request of await olmMachine.outgoingRequests()) {
+      const isStep = request instanceof RoomMessageRequest || request instanceof ToDeviceRequest;
+      if (isStep && request.event_type.startsWith(VERIFYING))
+        await outgoingRequestProcessor.makeOutgoingRequest(request);
+    }
+    await outgoingRequestsManager.doProcessOutgoingRequests();
+  };
+  answer().catch((error: unknown) => log.warn("a step of a verification could not be answered", { error }));
+}
+
+/**
+ * The steps of verifications on their way to the encryption layer. It drops a step that comes before its time, and takes two
+ * beginnings for an attack. So each person's steps in rooms go in their order, and wait where it has to learn a device first.
+ */
+export function openVerificationSteps(options: VerificationStepsOptions): VerificationSteps {
+  const { userId, crypto, learnKeys, inTurn } = options;
+  const turns = new Turns();
+
+  const hand = async (roomId: string, event: MatrixEvent, isRequest: boolean): Promise<void> => {
+    const { event_id, type, sender, content, origin_server_ts } = event;
+    const opened = await crypto();
+    const { DeviceId, RoomId, UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+    const { olmMachine } = opened;
+    if (!isRequest && !olmMachine.getVerificationRequest(new UserId(sender), relationOf(content)?.target ?? "")) return;
+    const device = text(content.from_device);
+    const isKnown = async (id: string) =>
+      (await olmMachine.getDevice(new UserId(sender), new DeviceId(id))) !== undefined;
+    // Without the identity only the device would be verified.
+    if (isRequest || (device !== undefined && !(await isKnown(device)))) await learnKeys(sender);
+    const step = JSON.stringify({ event_id, type, sender, content, origin_server_ts });
+    await inTurn(() => olmMachine.receiveVerificationEvent(step, new RoomId(roomId)));
+    if (isRequest) opened.onIncomingKeyVerificationRequest(sender, event_id);
+    answerSteps(opened);
+  };
+
+  return {
+    take(roomId, event) {
+      const { type, sender, content } = event;
+      const isRequest = type === "m.room.message" && content.msgtype === VERIFICATION_REQUEST;
+      if (!isRequest && !type.startsWith(VERIFYING)) return;
+      if (sender === userId || event.state_key !== undefined || (isRequest && content.to !== userId)) return;
+      turns
+        .run(sender, () => hand(roomId, event, isRequest))
+        .catch((error: unknown) => log.warn("a step of a verification could not be taken", { error }));
+    },
+
+    ask: (person, question) => turns.run(person, question),
+
+    async begin({ otherUserId, transactionId = "" }) {
+      const { olmMachine, outgoingRequestProcessor } = await crypto();
+      const { UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+      const begun = await inTurn(async () => {
+        const request = olmMachine.getVerificationRequest(new UserId(otherUserId), transactionId);
+        return request?.isReady() ? request.startSas() : undefined;
+      });
+      if (begun) await outgoingRequestProcessor.makeOutgoingRequest(begun[1]);
+    },
+  };
+}
