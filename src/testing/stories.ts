@@ -332,3 +332,9 @@ function answerPeople(core: ScriptedCore): void {
       ...{ name: mara.displayName, nameDiffersFromGlobal: false, avatarDiffersFromGlobal: false },
     });
 }
+
+/** The homeserver answers Mara again after it did not. */
+export function reconnect(core: ScriptedCore): void {
+  for (const sync of ["Offline", "Running"] as const)
+    core.feeds("account", { kind: "SignedIn", userId: mara.userId, sync });
+}

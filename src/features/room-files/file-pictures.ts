@@ -1,6 +1,6 @@
 import type { RoomFilesListing } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
-import { PictureStore } from "../../common/core/pictures/picture-store.ts";
+import { PictureStore, tryAgain } from "../../common/core/pictures/picture-store.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import { Logger } from "../../shared/log.ts";
 
@@ -37,6 +37,11 @@ export class FilePictures {
     const made = new PictureStore(request, (wanted) => this.#load(wanted));
     this.#pictures.set(key, made);
     return made;
+  }
+
+  /** Asks anew for those that failed. */
+  tryAgain(): void {
+    tryAgain(this.#pictures.values(), this.#urls, (picture) => this.#load(picture));
   }
 
   close(): void {

@@ -7,7 +7,7 @@ import { drawnSince, notesDrawings } from "../../testing/drawings.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import { message } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
-import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { livelyAccount, people, reconnect, rooms } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 import { focusedName, leadsTo } from "../../testing/test-browser.ts";
 
@@ -122,6 +122,11 @@ test("each page adds its own files, whatever came before, and one is asked for a
   await press("Load more");
   await panel(page).getByText("The files could not be loaded.").waitFor();
   expect([await list(page, "Files").count(), await button("Load more").count()]).toEqual([41, 0]);
+
+  core.answers("loadMoreRoomFiles", { files: [file("third")], hasMore: false });
+  reconnect(core);
+  await list(page, "Files").nth(41).waitFor();
+  expect(await panel(page).getByText("The files could not be loaded.").count()).toBe(0);
 });
 
 test("a file that is shared meanwhile comes first, once, and one that is deleted goes", async () => {

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useReturned } from "../../common/controls/use-returns.ts";
 import type { Core, RoomFilesListing } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
 import { useStore } from "../../common/core/use-store.ts";
@@ -13,7 +14,7 @@ const logger = new Logger("features/room-files/use-room-files");
 export interface RoomFilesStatus {
   readonly files: readonly RoomFile[];
   readonly loading: boolean;
-  /** The last page could not be read. No more of them are, until the listing is opened anew. */
+  /** The last page could not be read. It is asked for again once the homeserver is back, or the listing opened anew. */
   readonly failed: boolean;
   /** There is another page to ask for. */
   readonly more: boolean;
@@ -39,7 +40,7 @@ function withNews(listed: readonly RoomFile[], news: FileNews | undefined): read
 
 /** Holds the room's file listing open while the panel that asks stands. What is shared meanwhile comes first. */
 export function useRoomFiles(
-  core: Pick<Core, "openRoomFiles" | "newFiles">,
+  core: Pick<Core, "account" | "openRoomFiles" | "newFiles">,
   roomId: RoomId,
   urls: ObjectUrls,
 ): RoomFilesStatus & { readonly loadMore: () => void } {
@@ -93,6 +94,11 @@ export function useRoomFiles(
     setStatus((before) => ({ ...before, loading: true, failed: false }));
     void readPage(opened);
   }, [readPage]);
+
+  useReturned(core.account, () => {
+    open.current?.pictures.tryAgain();
+    if (status.failed) loadMore();
+  });
 
   const news = useStore(core.newFiles(roomId));
   const files = useMemo(() => withNews(status.files, news), [status.files, news]);

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { auditedPages } from "../../testing/audited-page.ts";
-import { gardenTree, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { gardenTree, livelyAccount, people, reconnect, rooms, spaces } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 import { settled } from "../../testing/test-browser.ts";
 
@@ -405,9 +405,7 @@ test("an older answer brings back no invitation that was revoked", async () => {
   await page.getByRole("dialog", { name: "Unban 'Rolf Adler'" }).getByRole("button", { name: "Unban" }).click();
   await page.getByText("The list could not be read: no answer.").waitFor();
   core.answers("bannedMembers", []);
-  for (const sync of ["Offline", "Running"] as const) {
-    core.feeds("account", { kind: "SignedIn", userId: people.mara.userId, sync });
-  }
+  reconnect(core);
   await page.getByText("The list could not be read").waitFor({ state: "detached" });
 });
 

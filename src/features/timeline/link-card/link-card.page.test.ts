@@ -5,7 +5,7 @@ import { findingsOn } from "../../../testing/accessibility.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { colourPicture } from "../../../testing/pictures.ts";
 import { message } from "../../../testing/records.ts";
-import { livelyAccount, people } from "../../../testing/stories.ts";
+import { livelyAccount, people, reconnect } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
 import { isWhole, settled } from "../../../testing/test-browser.ts";
 
@@ -76,6 +76,19 @@ test("a link that the reader sends has its card once the homeserver has the mess
   expect(core.sent("linkPreview")).toEqual([]);
   core.feeds("timeline", [{ kind: "Set", index: 0, value: { ...echo, eventId: "$sent", sendState: "Sent" } }]);
   await page.getByRole("group", { name: "Link preview" }).waitFor();
+});
+
+test("a card that could not be had without a network comes with it", async () => {
+  const core = roomOf({ ...PREVIEW, hasPicture: false }, linked()).refuses("linkPreview", "Network");
+  const page = await open(core);
+  await core.asked("linkPreview");
+  await settled(page);
+  core.answers("linkPreview", { ...PREVIEW, hasPicture: false });
+  reconnect(core);
+  await page.getByRole("group", { name: "Link preview" }).waitFor();
+  reconnect(core);
+  await settled(page);
+  expect(core.sent("linkPreview")).toHaveLength(2);
 });
 
 test("whoever may edit a message removes its cards for everybody, after a question unless Shift is held", async () => {

@@ -6,7 +6,7 @@ import type { TimelineKey } from "../../../shared/timeline-key.ts";
 
 /** What the link cards of one timeline need. */
 export interface LinksHost {
-  readonly core: Pick<Core, "linkPreview" | "removeLinkPreview">;
+  readonly core: Pick<Core, "account" | "linkPreview" | "removeLinkPreview">;
   readonly timelineKey: TimelineKey;
   /** The picture of the page that a message's link leads to. */
   readonly pictureOf: (itemId: ItemId, link: string, size: PictureSize) => Picture;

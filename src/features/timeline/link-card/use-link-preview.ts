@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { useNewest } from "../../../common/controls/use-newest.ts";
+import { useReturned } from "../../../common/controls/use-returns.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../../shared/core-port/reading.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -21,14 +22,17 @@ export function useLinkPreview(
 ): PreviewReading {
   const [read, setRead] = useState<{ readonly link: string; readonly preview: LinkPreview | undefined }>();
   const asks = useNewest();
+  const hasFailed = useRef(false);
 
   const ask = useCallback(async () => {
     const isNewest = asks.next();
+    hasFailed.current = false;
     if (link === undefined || !isWanted) return;
     try {
       const preview = await core.linkPreview(timelineKey, itemId);
       if (isNewest()) setRead({ link, preview });
     } catch (error) {
+      if (isNewest()) hasFailed.current = true;
       logger.warn("a link preview could not be had", { ...timelineKey, itemId, error });
     }
   }, [core, timelineKey, itemId, link, isWanted, asks]);
@@ -38,6 +42,10 @@ export function useLinkPreview(
     void ask();
     return asks.end;
   }, [ask, contentRevision, asks]);
+
+  useReturned(core.account, () => {
+    if (hasFailed.current) void ask();
+  });
 
   return { preview: read?.link === link ? read?.preview : undefined, askAgain: () => void ask() };
 }
