@@ -3,7 +3,7 @@ import { saveMainProfile } from "./profile-saving.ts";
 
 const picture = { bytes: new Uint8Array([1]), mimeType: "image/png", previewUrl: "blob:1", fileName: "a.png" };
 
-test("a change that fails keeps none of the others, and one toast names all that failed with the first reason", async () => {
+test("the core has all changes at once, a failure keeps none of the others, and one toast names all that failed with the first reason", async () => {
   const log: string[] = [];
   const write = (name: string, reason?: string) => async () => {
     log.push(`${name} begins`);
@@ -19,7 +19,7 @@ test("a change that fails keeps none of the others, and one toast names all that
     removeAvatar: write("removal"),
   };
   expect(await saveMainProfile(core, toast, changes)).toEqual(["Name"]);
-  expect(log).toEqual(["name begins", "name ends", "picture begins", "picture ends"]);
+  expect(log).toEqual(["name begins", "picture begins", "name ends", "picture ends"]);
   expect(toast).toHaveBeenLastCalledWith({ kind: "Failure", text: "Your name could not be saved: no name" });
   expect(await saveMainProfile({ ...core, setAvatar: write("picture", "too large") }, toast, changes)).toHaveLength(2);
   const text = "Your name and picture could not be saved: no name";

@@ -39,20 +39,22 @@ function write(core: MainWriter, change: MainChange): Promise<void> {
   }
 }
 
-/** Writes one change after another, also after one that failed. The reader is told once; gives the fields that failed. */
+/**
+ * Hands all changes to the core at once, which makes one after another: it finishes them though the app is closed meanwhile.
+ * The reader is told once of those that failed; gives their fields.
+ */
 export async function saveMainProfile(
   core: MainWriter,
   toast: ShowToast,
   changes: readonly MainChange[],
 ): Promise<readonly ProfileField[]> {
   const failed: { readonly field: ProfileField; readonly reason: string }[] = [];
-  for (const change of changes) {
-    try {
-      await write(core, change);
-    } catch (error) {
-      logger.warn("a field of the reader's profile could not be saved", { kind: change.kind, error });
-      failed.push({ field: fieldOf(change), reason: reasonOf(error) });
-    }
+  const outcomes = await Promise.allSettled(changes.map((change) => write(core, change)));
+  for (const [index, change] of changes.entries()) {
+    const outcome = outcomes[index];
+    if (outcome?.status !== "rejected") continue;
+    logger.warn("a field of the reader's profile could not be saved", { kind: change.kind, error: outcome.reason });
+    failed.push({ field: fieldOf(change), reason: reasonOf(outcome.reason) });
   }
   const fields = failed.map(({ field }) => field);
   const [first] = failed;
