@@ -10,13 +10,17 @@ import { KeptViews } from "../../common/controls/kept-view/kept-views.ts";
 import { AvatarsContext } from "../../common/controls/people/avatar-content.ts";
 import { noteEarlyKey } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import { COMPOSING_EVENTS, noteComposing } from "../../common/core/composing.ts";
+import type { Core } from "../../common/core/core.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
+import { HOME } from "../../common/core/places/places.ts";
 import { noteInput } from "../../common/core/reader-input.ts";
 import { COLOUR_SCHEME_QUERY, followSystemTheme } from "../../common/look/root-theme.ts";
 import { AdoptedSheetSlot } from "../../common/look/sheet-slot.ts";
 import { Shell } from "../../features/shell/shell.tsx";
+import { UndrawablePage } from "../../features/shell/undrawable-page.tsx";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
 import { formatLogLine, Logger, startLog } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import { corePortArrival } from "../core-port/port-arrival.ts";
 import { openPortCore } from "../core-port/port-core.ts";
 import { bundledChangelog } from "./changelog.ts";
@@ -29,9 +33,10 @@ import { LookApplier, lookMediaOf } from "./look/look-applier.ts";
 
 declare const talvero: PageBridge;
 
-/** A page that fails again so soon would fail for good. */
+/** Pages that fail so soon after one another fail over the same thing. */
 const FAILS_AGAIN_MS = 60_000;
 const FAILED_AT = "failed at";
+const GOES_HOME_WITHIN_MS = 1000;
 
 const logger = new Logger("composition/renderer/main");
 
@@ -91,7 +96,14 @@ async function start(): Promise<void> {
 
     const { openInBrowser, saveFile, saveThemeFile, openThemeFile, setFullScreen } = talvero;
     const copyText = (text: string): Promise<void> => navigator.clipboard.writeText(text);
-    createRoot(root, { onUncaughtError: beginAnew }).render(
+    const giveUp = (): void =>
+      drawn.render(
+        <KeptViewsContext value={views}>
+          <UndrawablePage bridge={talvero} onTryAgain={() => location.reload()} />
+        </KeptViewsContext>,
+      );
+    const drawn = createRoot(root, { onUncaughtError: (error) => void beginAnew(error, core, giveUp) });
+    drawn.render(
       <KeptViewsContext value={views}>
         <AvatarsContext value={stores.avatars}>
           <Shell
@@ -123,10 +135,20 @@ async function start(): Promise<void> {
   }
 }
 
-/** A view that can't be drawn takes the whole page with it. Loaded anew, that stands where the reader was. */
-function beginAnew(error: unknown): void {
+/**
+ * A view that can't be drawn takes the whole page with it. Loaded anew, that stands where the reader was. Should it fail
+ * there again, it begins at Home, as later starts do; whoever opened a room that can't be drawn could never leave it else.
+ */
+async function beginAnew(error: unknown, core: Core, giveUp: () => void): Promise<void> {
   reportError(error);
-  const before = Number(sessionStorage.getItem(FAILED_AT));
-  sessionStorage.setItem(FAILED_AT, `${Date.now()}`);
-  if (Date.now() - before > FAILS_AGAIN_MS) location.reload();
+  const now = Date.now();
+  const failures = JSON.parse(sessionStorage.getItem(FAILED_AT) ?? "[]") as readonly number[];
+  const before = failures.filter((at) => now - at < FAILS_AGAIN_MS).length;
+  sessionStorage.setItem(FAILED_AT, JSON.stringify([...failures.slice(-1), now]));
+  if (before > 1) return giveUp();
+  if (before === 1) {
+    const goesHome = Promise.allSettled([core.rememberPlace(HOME), core.forgetHomeRoom()]);
+    await within(GOES_HOME_WITHIN_MS, goesHome);
+  }
+  location.reload();
 }

@@ -5,9 +5,8 @@ import { defaultLookSettings } from "../../shared/look/look-settings.ts";
 import { lookSheet } from "../../shared/look/look-sheet.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { ScriptedCore } from "../../testing/scripted-core.ts";
-import { livelyAccount } from "../../testing/stories.ts";
+import { livelyAccount, rail } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
-import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const look: LookSettings = { ...defaultLookSettings(), roundness: 2 };
@@ -65,24 +64,23 @@ test("the window's ground and buttons are drawn while every sheet, font and scri
   await vi.waitFor(async () => expect(await paints()).toContain("first-contentful-paint"));
 });
 
-test("a page with a view that can't be drawn is loaded anew, and not over and over", async () => {
-  const page = await openPage(core, { bridge });
+test("a page with a view that can't be drawn is loaded anew, then at Home, and says at last that it can't be", async () => {
+  const account = livelyAccount().answers("rememberPlace", undefined).answers("forgetHomeRoom", undefined);
+  const page = await openPage(account, { bridge });
+  await page.getByRole("textbox", { name: /message/i }).waitFor();
   page.removeAllListeners("pageerror");
-  const title = page.getByRole("heading", { name: "Welcome to Talvero" });
-  const fail = async () => {
-    await title.waitFor();
-    await page.evaluate(() => {
-      document.createElement = () => {
-        throw new Error("no more elements");
-      };
-    });
-    core.feeds("account", { kind: "SignedIn", userId: "@ada:home", sync: "Running" });
-    await title.waitFor({ state: "detached" });
-  };
-  await fail();
-  await fail();
-  await settled(page);
-  expect(await title.count()).toBe(0);
+  const failures = () => bridge.called("log").filter(([line]) => line.includes("a failure reached nobody"));
+  account.starts("rail", {} as typeof rail);
+  await page.getByText("This window can't be drawn.").waitFor();
+  expect(failures()).toHaveLength(3);
+  expect(account.sent("rememberPlace")).toEqual([[{ kind: "Home" }]]);
+  expect(account.sent("forgetHomeRoom")).toHaveLength(1);
+  await page.getByRole("button", { name: "Close" }).click();
+  expect(bridge.called("command")).toEqual([["Close"]]);
+
+  account.starts("rail", rail);
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("textbox", { name: /message/i }).waitFor();
 });
 
 test("a colour theme is drawn once its sheet is there, never without", async () => {
