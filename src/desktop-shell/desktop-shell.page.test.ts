@@ -265,12 +265,7 @@ it("opens no socket to the network, neither the shell nor its engine", () => {
   expect(open).toEqual([]);
 });
 
-it("loads a crashed page again, with a new port and the keyboard", async () => {
-  window.focus();
-  await until("the keyboard", async () => window.focused && (await inPage("keyboard")) === true);
-  const before = loads;
-  const crashes: string[] = [];
-  window.page.onCrashed(({ reason }) => crashes.push(reason));
+function crashPage(): void {
   const processes = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8", maxBuffer: 10_000_000 })
     .split("\n")
     .map((line) => line.trim().split(/\s+/));
@@ -281,6 +276,15 @@ it("loads a crashed page again, with a new port and the keyboard", async () => {
     (words) => words.includes(profile) && words.includes("--type=renderer") && !words.includes("--extension-process"),
   );
   for (const [id] of pages) process.kill(Number(id), "SIGKILL");
+}
+
+it("loads a crashed page again, with a new port and the keyboard", async () => {
+  window.focus();
+  await until("the keyboard", async () => window.focused && (await inPage("keyboard")) === true);
+  const before = loads;
+  const crashes: string[] = [];
+  window.page.onCrashed(({ reason }) => crashes.push(reason));
+  crashPage();
   await until("the page is back", () => portsTaken() === before + 1);
   expect(crashes).toEqual(["crashed"]);
   await until("the keyboard is back", async () => (await inPage("keyboard")) === true);
@@ -300,4 +304,15 @@ it("zooms the page, and the window stays the only one on the desktop", async () 
   expect(run.shell.windows).toEqual([window]);
   const onScreen = await run.desktop.run("xdotool", "search", "--onlyvisible", "--name", ".");
   expect(onScreen.split("\n").length).toBe(1);
+});
+
+it("gives up a page that crashes again and again, and the engine with it", async () => {
+  const lost: boolean[] = [];
+  run.shell.onEngineLost((crashed) => lost.push(crashed));
+  for (let crashes = 2; lost.length === 0 && crashes <= 4; crashes += 1) {
+    const before = loads;
+    crashPage();
+    await until("the page's next load, or its end", () => loads > before || lost.length > 0);
+  }
+  expect(lost).toEqual([true]);
 });

@@ -174,6 +174,8 @@ export class Shell implements DesktopShell {
   openWindow(options: WindowOptions): AppWindow {
     const window = this.opener.open(options);
     window.page.onCrashed((end) => this.#processEnds.tell(end));
+    // Its window would stay empty, without a button to close it.
+    window.page.onGivenUp(() => this.#engine.kill());
     return window;
   }
 

@@ -10,9 +10,7 @@ import { KeptViews } from "../../common/controls/kept-view/kept-views.ts";
 import { AvatarsContext } from "../../common/controls/people/avatar-content.ts";
 import { noteEarlyKey } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import { COMPOSING_EVENTS, noteComposing } from "../../common/core/composing.ts";
-import type { Core } from "../../common/core/core.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
-import { HOME } from "../../common/core/places/places.ts";
 import { noteInput } from "../../common/core/reader-input.ts";
 import { COLOUR_SCHEME_QUERY, followSystemTheme } from "../../common/look/root-theme.ts";
 import { AdoptedSheetSlot } from "../../common/look/sheet-slot.ts";
@@ -20,9 +18,9 @@ import { Shell } from "../../features/shell/shell.tsx";
 import { UndrawablePage } from "../../features/shell/undrawable-page.tsx";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
 import { formatLogLine, Logger, startLog } from "../../shared/log.ts";
-import { within } from "../../shared/within.ts";
 import { corePortArrival } from "../core-port/port-arrival.ts";
 import { openPortCore } from "../core-port/port-core.ts";
+import { beginAnew, noteCrash } from "./begin-anew.ts";
 import { bundledChangelog } from "./changelog.ts";
 import { MainProcessLink } from "./links/main-process-link.ts";
 import { PresenceLink, visibilityOf } from "./links/presence-link.ts";
@@ -32,11 +30,6 @@ import { type KeptLook, keepLook, keptLook } from "./look/kept-look.ts";
 import { LookApplier, lookMediaOf } from "./look/look-applier.ts";
 
 declare const talvero: PageBridge;
-
-/** Pages that fail so soon after one another fail over the same thing. */
-const FAILS_AGAIN_MS = 60_000;
-const FAILED_AT = "failed at";
-const GOES_HOME_WITHIN_MS = 1000;
 
 const logger = new Logger("composition/renderer/main");
 
@@ -79,6 +72,7 @@ async function start(): Promise<void> {
       root.inert = core.closing.snapshot() === undefined;
     };
     const core = openPortCore(await portArrival, () => views.standIn(), endInput);
+    await noteCrash(core);
     const stores = new PageStores(core);
     const { chosenPlace, opener, threads, memberList } = stores;
     const mainProcessLink = new MainProcessLink(talvero, core, stores);
@@ -133,22 +127,4 @@ async function start(): Promise<void> {
   } catch (error) {
     logger.error("the page could not start", { error });
   }
-}
-
-/**
- * A view that can't be drawn takes the whole page with it. Loaded anew, that stands where the reader was. Should it fail
- * there again, it begins at Home, as later starts do; whoever opened a room that can't be drawn could never leave it else.
- */
-async function beginAnew(error: unknown, core: Core, giveUp: () => void): Promise<void> {
-  reportError(error);
-  const now = Date.now();
-  const failures = JSON.parse(sessionStorage.getItem(FAILED_AT) ?? "[]") as readonly number[];
-  const before = failures.filter((at) => now - at < FAILS_AGAIN_MS).length;
-  sessionStorage.setItem(FAILED_AT, JSON.stringify([...failures.slice(-1), now]));
-  if (before > 1) return giveUp();
-  if (before === 1) {
-    const goesHome = Promise.allSettled([core.rememberPlace(HOME), core.forgetHomeRoom()]);
-    await within(GOES_HOME_WITHIN_MS, goesHome);
-  }
-  location.reload();
 }

@@ -83,6 +83,22 @@ test("a page with a view that can't be drawn is loaded anew, then at Home, and s
   await page.getByRole("textbox", { name: /message/i }).waitFor();
 });
 
+test("a page that comes after a second crash begins at Home", async () => {
+  const account = livelyAccount().answers("rememberPlace", undefined).answers("forgetHomeRoom", undefined);
+  const page = await openPage(account, { bridge });
+  for (const goneHome of [0, 1]) {
+    await page.getByRole("textbox", { name: /message/i }).waitFor();
+    expect(account.sent("forgetHomeRoom")).toHaveLength(0);
+    // A crash gives the page no time to clear up.
+    await page.evaluate(() => {
+      sessionStorage.removeItem = () => undefined;
+    });
+    await page.reload();
+    await vi.waitFor(() => expect(account.sent("forgetHomeRoom")).toHaveLength(goneHome));
+  }
+  expect(account.sent("rememberPlace")).toEqual([[{ kind: "Home" }]]);
+});
+
 test("a colour theme is drawn once its sheet is there, never without", async () => {
   const held = core.holds("lookSheet");
   core.keeps("colourTheme", "ROSE_QUARTZ");

@@ -24,7 +24,7 @@ import {
 
 const log = new Logger("desktop-shell/pages/app-page");
 
-/** How often a crashed page is loaded again within `CRASH_SPAN_MS`; one that still crashes stays as it is. */
+/** How often a crashed page is loaded again within `CRASH_SPAN_MS`; one that still crashes is given up. */
 const CRASHES_MENDED = 3;
 const CRASH_SPAN_MS = 60_000;
 
@@ -60,6 +60,7 @@ export class ShellPage implements AppPage {
   readonly #crashes = new Listeners<[end: ProcessEnd]>();
   readonly #events = new Listeners<[event: PageEvent]>();
   readonly #crashTimes: number[] = [];
+  readonly #givenUp = new Listeners<[]>();
   #session: ProtocolSession | undefined;
   #document: Document | undefined;
   /** The relay's contexts in the main frame: only what comes from them is heard. */
@@ -96,6 +97,11 @@ export class ShellPage implements AppPage {
 
   onCrashed(listener: (end: ProcessEnd) => void): Stop {
     return this.#crashes.add(listener);
+  }
+
+  /** The page crashes again and again, and isn't loaded any more. */
+  onGivenUp(listener: () => void): Stop {
+    return this.#givenUp.add(listener);
   }
 
   /** What the page tells of its window. */
@@ -312,7 +318,11 @@ export class ShellPage implements AppPage {
     const now = performance.now();
     this.#crashTimes.push(now);
     const recent = this.#crashTimes.filter((time) => now - time < CRASH_SPAN_MS);
-    if (recent.length > CRASHES_MENDED) log.error("the page keeps crashing and is not loaded again");
-    else this.#session?.post("Page.reload");
+    if (recent.length <= CRASHES_MENDED) {
+      this.#session?.post("Page.reload");
+      return;
+    }
+    log.error("the page keeps crashing and is not loaded again");
+    this.#givenUp.tell();
   }
 }
