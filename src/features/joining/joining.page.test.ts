@@ -175,7 +175,9 @@ test("a channel is made in its category, for the space's members or for invited 
   await page.keyboard.type(" Night Shift ");
   await page.keyboard.press("Enter");
   await dialog(page).getByText("The category is no longer in the space.").waitFor();
-  await dialog(page).getByRole("switch", { name: "Private Channel" }).click();
+  await dialog(page)
+    .getByRole("switch", { name: "Private Channel", description: /^Only invited members/ })
+    .click();
   core.answers("createChannel", rooms.welcome.roomId);
   await button(page, "Create Channel").click();
   await isOpen(page, "welcome");

@@ -15,6 +15,7 @@ interface PrivateChannelSwitchProps {
 
 export function PrivateChannelSwitch({ description, className, ...state }: PrivateChannelSwitchProps) {
   const id = useId();
+  const descriptionId = `${id}description`;
   return (
     <div className={classNames(styles.row, className)}>
       <div className={styles.words}>
@@ -22,9 +23,11 @@ export function PrivateChannelSwitch({ description, className, ...state }: Priva
           <Glyph name="Lock" className={styles.lock} />
           <span id={id}>Private Channel</span>
         </div>
-        <p className={styles.description}>{description}</p>
+        <p id={descriptionId} className={styles.description}>
+          {description}
+        </p>
       </div>
-      <Switch {...state} labelledBy={id} />
+      <Switch {...state} labelledBy={id} describedBy={descriptionId} />
     </div>
   );
 }
