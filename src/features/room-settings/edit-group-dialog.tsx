@@ -5,6 +5,7 @@ import { DialogHead } from "../../common/controls/dialogs/dialog-head.tsx";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
 import { TextField } from "../../common/controls/fields/text-field.tsx";
 import { useCallingOff } from "../../common/controls/menus/use-calling-off.ts";
+import { ProgressLine } from "../../common/controls/notices/progress-line.tsx";
 import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
 import { RoundPictureEditor } from "../../common/controls/pictures/round-picture-editor.tsx";
@@ -36,7 +37,7 @@ interface EditGroupCardProps extends Omit<EditGroupDialogProps, "roomId"> {
 }
 
 function EditGroupCard({ editor, core, objectUrls, onClose }: EditGroupCardProps) {
-  const { settings, rights, picture, name, showsRemoveIcon, canSave } = editor;
+  const { settings, rights, picture, name, showsRemoveIcon, canSave, saving } = editor;
   const field = useRef<HTMLInputElement>(null);
   const { pictureUrl } = useAvatarContent(settings, AVATAR_SIZES.GroupEdit);
   return (
@@ -77,6 +78,7 @@ function EditGroupCard({ editor, core, objectUrls, onClose }: EditGroupCardProps
           readOnly={!rights.canRename}
           autoComplete="off"
         />
+        <ProgressLine text={saving ? "Saving" : undefined} />
         <DialogButtonColumns
           first={{ label: "Cancel", kind: "Secondary", type: "button", onClick: onClose }}
           second={{ label: "Save", kind: "Primary", type: "button", disabled: !canSave, onClick: editor.save }}

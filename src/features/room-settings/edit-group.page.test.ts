@@ -74,4 +74,10 @@ test("a refused name is told and stays; whoever may only rename changes no icon"
   await save(page).click();
   await until("The name could not be saved: not allowed.");
   expect([await field(page).inputValue(), await save(page).isEnabled()]).toEqual(["Hike", true]);
+
+  const saving = core.holds("updateRoomSettings");
+  await save(page).press("Enter");
+  await dialog(page).getByText("Saving…").waitFor();
+  (await saving).refuse("Forbidden", "not allowed");
+  await save(page).and(page.locator(":focus")).waitFor();
 });

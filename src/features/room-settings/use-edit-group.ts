@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
+import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { type PictureChoice, previewUrlOf, usePreviewsRevoked } from "../../common/controls/pictures/picture-choice.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../common/controls/use-latest.ts";
@@ -40,6 +41,7 @@ export interface GroupEditor {
   readonly name: string;
   readonly showsRemoveIcon: boolean;
   readonly canSave: boolean;
+  readonly saving: boolean;
   readonly setName: (name: string) => void;
   readonly setPicture: (picture: PictureChoice) => void;
   readonly removeIcon: () => void;
@@ -58,6 +60,7 @@ export function useEditGroup(
   const { loaded, change: changeLoaded } = useSettingsLoad(core, roomId, undefined, close);
   const [draft, setDraft] = useState(UNTOUCHED);
   const [saving, setSaving] = useState(false);
+  useFocusBack(saving);
   usePreviewsRevoked([previewUrlOf(draft.picture), loaded?.settings.previewUrl], objectUrls);
 
   const ended = useLatest((outcome: SaveOutcome, change: RoomSettingsChange, sent: SettingsDraft) => {
@@ -85,6 +88,7 @@ export function useEditGroup(
     name: shownFieldsOf(settings, draft).name,
     showsRemoveIcon: rights.canChangePicture && pictureShows(settings, picture),
     canSave: !saving && change !== undefined,
+    saving,
     setName: (name) => setDraft((before) => ({ ...before, name })),
     setPicture,
     removeIcon: () => setPicture(removedIconOf(picture)),
