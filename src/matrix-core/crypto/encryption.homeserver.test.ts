@@ -350,7 +350,10 @@ test("a verification goes on though its steps come late, together or across each
   const hasBegun = (requests: readonly string[]): boolean =>
     requests.some((request) => request.includes("/send/m.key.verification.start/"));
 
-  // Ada accepts and begins while Ben is offline.
+  // The answer to Ben's request is lost, and Ada accepts and begins while he is offline.
+  let losses = 1;
+  const isLost = (path: string) => path.includes("/send/m.room.message/") && losses-- > 0;
+  bens.intercept((_, path) => (isLost(path) ? "Lost" : undefined));
   const first = await his.session.verifyPerson(ada.userId);
   const { flowId } = await hers.request();
   bens.disconnect();
@@ -378,6 +381,44 @@ test("a verification goes on though its steps come late, together or across each
   await sleep(5000);
   expect(both.map(({ stages }) => stages.at(-1))).toEqual(["Comparing", "Comparing"]);
   await Promise.all([adas, bens].map((way) => way.close()));
+});
+
+test("two people who ask each other at once verify each other", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const ways = await Promise.all([ada, ben].map(({ homeserver }) => openHomeserverProxy(homeserver)));
+  const [hers, his] = [await device(ada, ways[0]?.address), await device(ben, ways[1]?.address)];
+  await Promise.all([hers.reach("Disabled"), his.reach("Disabled")]);
+  await Promise.all([hers.session.setUpRecovery(), his.session.setUpRecovery()]);
+  const roomId = await his.session.openDirectMessage(ada.userId);
+  await followRoom(hers.session, roomId);
+  await hers.session.acceptInvitation(roomId);
+  const hear = (isHearing: boolean): void => {
+    for (const way of ways) {
+      way.intercept((_, path) => (path.endsWith("/sync") && !isHearing ? "Held" : undefined));
+      way.disconnect();
+      way.connect();
+    }
+  };
+  hear(false);
+  const [one, other] = await Promise.all([hers.session.verifyPerson(ben.userId), his.session.verifyPerson(ada.userId)]);
+  hear(true);
+  const stages = await compare(one, other);
+  expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
+
+  // And again, after a restart that left a request behind.
+  await his.session.verifyPerson(ada.userId);
+  const { flowId } = await hers.request();
+  await his.app.close();
+  const again = (await (await his.folder.open()).restore()) as CoreSession;
+  const asked = follow(await again.verifyPerson(ada.userId));
+  const next = await until(
+    () => hers.last.incoming as IncomingRequest,
+    (incoming) => incoming.flowId !== flowId,
+  );
+  await Promise.all(
+    [asked, follow(await hers.session.acceptRequest(next.flowId))].map(({ reach }) => reach("Comparing")),
+  );
+  await Promise.all(ways.map((way) => way.close()));
 });
 
 test("somebody's request that one device has accepted is none any more on the others", async () => {

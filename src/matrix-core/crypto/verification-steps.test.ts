@@ -10,6 +10,7 @@ test("people's steps reach the encryption layer in their order, and not before i
   const crypto = {
     olmMachine: {
       getVerificationRequest: (_: unknown, flowId: string) => (known.has(flowId) ? {} : undefined),
+      getVerificationRequests: () => [],
       getDevice: async () => undefined,
       outgoingRequests: async () => [],
       receiveVerificationEvent: async (step: string) => {
@@ -33,7 +34,7 @@ test("people's steps reach the encryption layer in their order, and not before i
     inTurn: atOnce(1),
   });
   const say = (event_id: string, sender: string, type: string, content: object) =>
-    take("!room:a.org", { event_id, sender, type, content: { ...content }, origin_server_ts: 1 });
+    take("!room:a.org", { event_id, sender, type, content: { ...content }, origin_server_ts: Date.now() });
   const answer = (to: string) => ({ "m.relates_to": { rel_type: "m.reference", event_id: to } });
 
   const sent = Promise.withResolvers<void>();

@@ -8,6 +8,8 @@ import { Turns } from "../session/turns.ts";
 const log = new Logger("matrix-core/crypto/verification-steps");
 
 export const VERIFYING = "m.key.verification.";
+/** So long a request can be accepted. */
+const LASTS_MS = 600_000;
 
 interface VerificationStepsOptions {
   readonly userId: string;
@@ -18,11 +20,16 @@ interface VerificationStepsOptions {
   readonly inTurn: ReturnType<typeof atOnce>;
 }
 
+/** Hears of somebody who has asked as well: the reader's own request gives way to theirs, which comes next. */
+type YieldFollower = (person: string) => void;
+
 export interface VerificationSteps {
   /** Hands on an event of a room if it belongs to a verification of the reader's. */
   take(roomId: string, event: MatrixEvent): void;
   /** Asks a person, whose answer can come before the homeserver's and waits for it. */
   ask<Result>(person: string, question: () => Promise<Result>): Promise<Result>;
+  /** For the family that asks, while it starts. */
+  whenYielding(follower: YieldFollower): void;
   /** Begins to compare emoji, unless the other side has begun. */
   begin(request: VerificationRequest): Promise<void>;
 }
@@ -51,6 +58,25 @@ export function answerSteps({ olmMachine, outgoingRequestProcessor, outgoingRequ
 export function openVerificationSteps(options: VerificationStepsOptions): VerificationSteps {
   const { userId, crypto, learnKeys, inTurn } = options;
   const turns = new Turns();
+  let yielding: YieldFollower = () => undefined;
+
+  /**
+   * Ends what runs with a person who asks, as the encryption layer would call off their request too: a restart of their app may
+   * have left it. Gives whether the request has to give way itself. Of two that cross each other both sides go on with that of
+   * the person whose id comes first; one of the reader's in another room may not be seen at all.
+   */
+  const isOutdone = async (opened: SdkCrypto, roomId: string, person: string): Promise<boolean> => {
+    const { UserId, VerificationRequestPhase } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+    for (const other of opened.olmMachine.getVerificationRequests(new UserId(person))) {
+      if (other.phase() === VerificationRequestPhase.Created) {
+        if (other.roomId?.toString() === roomId && userId < person) return true;
+        yielding(person);
+      }
+      const end = other.cancel();
+      if (end) opened.outgoingRequestProcessor.makeOutgoingRequest(end).catch(() => undefined);
+    }
+    return false;
+  };
 
   const hand = async (roomId: string, event: MatrixEvent, isRequest: boolean): Promise<void> => {
     const { event_id, type, sender, content, origin_server_ts } = event;
@@ -63,6 +89,7 @@ export function openVerificationSteps(options: VerificationStepsOptions): Verifi
       (await olmMachine.getDevice(new UserId(sender), new DeviceId(id))) !== undefined;
     // Without the identity only the device would be verified.
     if (isRequest || (device !== undefined && !(await isKnown(device)))) await learnKeys(sender);
+    if (isRequest && (await isOutdone(opened, roomId, sender))) return;
     const step = JSON.stringify({ event_id, type, sender, content, origin_server_ts });
     await inTurn(() => olmMachine.receiveVerificationEvent(step, new RoomId(roomId)));
     if (isRequest) opened.onIncomingKeyVerificationRequest(sender, event_id);
@@ -74,13 +101,18 @@ export function openVerificationSteps(options: VerificationStepsOptions): Verifi
       const { type, sender, content } = event;
       const isRequest = type === "m.room.message" && content.msgtype === VERIFICATION_REQUEST;
       if (!isRequest && !type.startsWith(VERIFYING)) return;
-      if (sender === userId || event.state_key !== undefined || (isRequest && content.to !== userId)) return;
+      if (sender === userId || event.state_key !== undefined) return;
+      if (isRequest && (content.to !== userId || Date.now() - event.origin_server_ts > LASTS_MS)) return;
       turns
         .run(sender, () => hand(roomId, event, isRequest))
         .catch((error: unknown) => log.warn("a step of a verification could not be taken", { error }));
     },
 
     ask: (person, question) => turns.run(person, question),
+
+    whenYielding(follower) {
+      yielding = follower;
+    },
 
     async begin({ otherUserId, transactionId = "" }) {
       const { olmMachine, outgoingRequestProcessor } = await crypto();

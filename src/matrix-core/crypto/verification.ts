@@ -14,21 +14,27 @@ type FinalKind = "Done" | "DoneThisDeviceUnverified" | "DoneTheirDeviceUnverifie
 
 interface VerificationOptions {
   /** Begins to compare emoji, unless the other side has begun. */
-  readonly begin: () => Promise<void>;
+  readonly begin: (request: VerificationRequest) => Promise<void>;
   /** Tells what the verification was good for, once both sides are done. */
   readonly outcomeOf: () => Promise<FinalKind>;
   /** Runs once, at the end or at a cancel, whichever comes first. */
   readonly onEnd: () => void;
 }
 
+export interface RunningVerification extends CoreVerification {
+  /** Lets go of its request, and goes on with another one once that is accepted. */
+  goOnWith(other: Promise<VerificationRequest>): void;
+}
+
 /** One verification from its request to its end, by comparing emoji. */
 export async function runVerification(
-  request: VerificationRequest,
+  asked: VerificationRequest,
   { begin, outcomeOf, onEnd }: VerificationOptions,
-): Promise<CoreVerification> {
+): Promise<RunningVerification> {
   const { VerificationPhase, VerificationRequestEvent, VerifierEvent } = await import(
     "matrix-js-sdk/lib/crypto-api/index.js"
   );
+  let request = asked;
   const stage = told<VerificationStage>({ kind: "Requested" });
   let verifier: Verifier | undefined;
   let comparison: ShowSasCallbacks | undefined;
@@ -87,7 +93,7 @@ export async function runVerification(
     phase = request.phase;
     if (phase === VerificationPhase.Ready) {
       tell({ kind: "Ready" });
-      stepIn = setTimeout(() => begin().catch(fail), request.initiatedByMe ? 0 : STEP_IN_MS);
+      stepIn = setTimeout(() => begin(request).catch(fail), request.initiatedByMe ? 0 : STEP_IN_MS);
     } else if (phase === VerificationPhase.Cancelled) {
       tell({ kind: "Cancelled", reason: request.cancellationCode ?? "m.user" });
     } else if (phase === VerificationPhase.Done) {
@@ -118,5 +124,16 @@ export async function runVerification(
       await request.cancel();
     },
     close: end,
+    goOnWith(other) {
+      request.off(VerificationRequestEvent.Change, look);
+      other
+        .then((next) => {
+          if (isOver) return next.cancel();
+          request = next;
+          request.on(VerificationRequestEvent.Change, look);
+          look();
+        })
+        .catch(fail);
+    },
   };
 }

@@ -17,7 +17,10 @@ test("nobody whom the reader ignores can ask them for a verification, nor anybod
       receive = listener;
     },
   };
-  const link = { whenOpen: (follower: (...args: unknown[]) => void) => follower(crypto, {}) };
+  const link = {
+    whenOpen: (follower: (...args: unknown[]) => void) => follower(crypto, {}),
+    verificationSteps: { whenYielding: () => undefined },
+  };
   const names = { distinct: (name: string) => name };
   const { state } = startVerifying(context, link as unknown as CryptoLink, {} as IdentityWatch, async () => "", names);
   const ask = (otherUserId: string) =>

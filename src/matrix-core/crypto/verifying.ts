@@ -14,7 +14,7 @@ import { givenName } from "../text/given-name.ts";
 import { told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
-import { runVerification } from "./verification.ts";
+import { type RunningVerification, runVerification } from "./verification.ts";
 
 /** Trust shows only after the next answers about everybody's keys. */
 const TRUST_WAIT_MS = 5000;
@@ -35,7 +35,7 @@ interface Running {
   readonly isOwn: boolean;
   isCompared: boolean;
   /** Held here, as the library goes on with no verification that nobody holds. */
-  verification?: CoreVerification;
+  verification?: RunningVerification;
 }
 
 /**
@@ -56,6 +56,8 @@ export function startVerifying(
   const arrivals = new Listeners<[IncomingRequest]>();
   const state = told<VerifyingState>({ isOwnRunning: false, request: undefined });
   let running: Running | undefined;
+  /** Take the requests of people who ask at the same time as the reader. */
+  const crossed = new Map<string, (accepted: Promise<VerificationRequest>) => void>();
 
   /** The homeserver hands on the requests of ignored people too. */
   const isHeard = ({ userId, isOwnDevice }: IncomingRequest): boolean =>
@@ -83,6 +85,11 @@ export function startVerifying(
     if (flowId === undefined || request.initiatedByMe || request.phase !== VerificationPhase.Requested) return;
     if (answered.has(flowId)) return;
     const { otherUserId: userId, isSelfVerification: isOwnDevice } = request;
+    const goOnWith = crossed.get(userId);
+    if (goOnWith) {
+      crossed.delete(userId);
+      return goOnWith(accept(request));
+    }
     const announced = present({ flowId, userId, displayName: isOwnDevice ? undefined : nameOf(userId), isOwnDevice });
     incoming.set(flowId, { request, told: announced });
     // Answered here, cancelled or too old: then it is no request any more.
@@ -103,6 +110,13 @@ export function startVerifying(
   });
   link.whenOpen((crypto, { VerificationRequestReceived }) => {
     crypto.on(VerificationRequestReceived, (request) => void take(request));
+  });
+
+  link.verificationSteps.whenYielding((person) => {
+    const { promise, resolve } = Promise.withResolvers<VerificationRequest>();
+    if (!running?.verification) return;
+    running.verification.goOnWith(promise);
+    crossed.set(person, resolve);
   });
 
   /** Runs the one verification that there may be at a time. */
@@ -169,7 +183,7 @@ export function startVerifying(
       throw error;
     }
   };
-  /** Whoever asks somebody who has just asked them accepts that: two requests at once would call each other off. */
+  /** Whoever asks somebody who has asked them accepts that. */
   const askedBy = (person: string): VerificationRequest | undefined =>
     [...incoming.values()].find((entry) => entry.told.userId === person)?.request;
 
@@ -200,22 +214,23 @@ export function startVerifying(
         await taken(flowId).cancel();
       },
 
-      verifyPerson: (person: string): Promise<CoreVerification> =>
-        run(person === ownId, async () => {
+      verifyPerson: (person: string): Promise<CoreVerification> => {
+        const ask = async (): Promise<VerificationRequest> => {
           const crypto = await link.crypto();
           const own = await crypto.olmMachine.crossSigningStatus();
           if (!own.hasUserSigning) {
             throw new CoreError({ kind: "DeviceUnverified", message: "this device can't sign other people" });
           }
+          await link.learnKeys(person);
           const asked = askedBy(person);
           if (asked) return accept(asked);
-          await link.learnKeys(person);
           if (!(await crypto.userHasCrossSigningKeys(person))) {
             throw new CoreError({ kind: "Failed", message: "the person has no identity to verify" });
           }
-          const roomId = await conversationWith(person);
-          return link.verificationSteps.ask(person, () => crypto.requestVerificationDM(person, roomId));
-        }),
+          return crypto.requestVerificationDM(person, await conversationWith(person));
+        };
+        return run(person === ownId, () => link.verificationSteps.ask(person, ask));
+      },
 
       async withdrawVerification(person: string): Promise<void> {
         await (await link.crypto()).withdrawVerificationRequirement(person);

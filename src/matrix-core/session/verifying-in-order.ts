@@ -1,8 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { pathOf } from "./request-nature.ts";
+import { pathOf, VERIFYING } from "./request-nature.ts";
 import { Turns } from "./turns.ts";
 
-const VERIFYING = /\/(sendToDevice|send)\/m\.key\.verification\./;
 const TRIES = 5;
 const RETRY_MS = 1000;
 
