@@ -2,6 +2,7 @@ import { memo, useCallback } from "react";
 import { PAGE_DISTANCE } from "../../common/controls/focus/scroll-metrics.ts";
 import { followView } from "../../common/controls/follow-view.ts";
 import { EmptyState } from "../../common/controls/notices/empty-state.tsx";
+import { ProgressLine } from "../../common/controls/notices/progress-line.tsx";
 import type { DirectoryRoom } from "../../shared/core-port/rooms.ts";
 import styles from "./explore-body.module.css";
 import { ExploreCard } from "./explore-card.tsx";
@@ -18,7 +19,7 @@ interface ExploreBodyProps {
 /** The rooms found so far, and how the reading of more goes. */
 export const ExploreBody = memo(function ExploreBody(props: ExploreBodyProps) {
   const { pages, onChoose, onTryAgain, onEnd } = props;
-  const { rooms, problem, next } = pages;
+  const { rooms, reading, problem, next } = pages;
   const end = useCallback(
     (element: HTMLElement | null) => {
       if (!element) return;
@@ -49,6 +50,7 @@ export const ExploreBody = memo(function ExploreBody(props: ExploreBodyProps) {
         )}
         {noneMatch(pages) && <EmptyState icon="Compass" text="No servers match." className={styles.state} />}
       </div>
+      <ProgressLine text={reading && "Loading servers"} />
       {/* Another one for each page: a short one may leave the end where it was. */}
       {next !== undefined && <div key={next} ref={end} />}
     </>

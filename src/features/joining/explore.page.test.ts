@@ -28,6 +28,7 @@ test("answers to an earlier search are dropped, failures too", async () => {
   const [first, second] = [core.holds("searchDirectory"), core.holds("searchDirectory")];
   const page = await openPage(core);
   await explore(page);
+  await page.getByText("Loading servers…").waitFor();
   await field(page).fill(" ab");
   await page.getByRole("region", { name: 'Search results for "ab"' }).waitFor();
   await field(page).fill("");

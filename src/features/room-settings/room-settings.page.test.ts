@@ -398,6 +398,12 @@ test("an older answer brings back no invitation that was revoked", async () => {
   second.answer([]);
   await page.getByText("No one is invited and waiting to join.").waitFor();
   first.answer([{ person: people.lea }]);
+  const reading = core.holds("bannedMembers");
+  await press("Bans");
+  await page.getByText("Loading the list…").waitFor();
+  (await reading).refuse("Network", "no answer");
+  await page.getByText("The list could not be read: no answer.").waitFor();
+  await press("Invites");
   await press("Bans");
   await person("Rolf Adler").getByText("Banned by Tomasz Zieliński: Sold our tomatoes").waitFor();
   core.refuses("bannedMembers", "Network", "no answer").answers("unban", undefined);

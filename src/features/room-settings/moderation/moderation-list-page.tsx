@@ -1,4 +1,5 @@
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
+import { ProgressLine } from "../../../common/controls/notices/progress-line.tsx";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import words from "../settings-words.module.css";
 import styles from "./moderation-list-page.module.css";
@@ -19,7 +20,7 @@ interface ModerationListPageProps {
 /** The people who are invited to a room and have not joined yet, or those who are banned from it. */
 export function ModerationListPage({ core, roomId, kind, mayAct, onInvite }: ModerationListPageProps) {
   const list = useModeratedList(core, roomId, kind);
-  if (list.kind === "Reading") return null;
+  if (list.kind === "Reading") return <ProgressLine text="Loading the list" />;
   if (list.kind === "Failed") return <p className={words.problem}>{list.problem}</p>;
 
   const { entries, act } = list;

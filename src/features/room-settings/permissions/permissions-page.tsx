@@ -4,6 +4,7 @@ import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { PrivateChannelSwitch } from "../../../common/controls/marks/private-channel-switch.tsx";
+import { ProgressLine } from "../../../common/controls/notices/progress-line.tsx";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import words from "../settings-words.module.css";
 import { ActionRow } from "./action-row.tsx";
@@ -23,7 +24,7 @@ export function PermissionsPage({ core, roomId }: PermissionsPageProps) {
   const [isOpen, setIsOpen] = useState(false);
   const groupsId = useId();
   useFocusBack(permissions.kind === "Read" && (permissions.picking || permissions.switching));
-  if (permissions.kind === "Reading") return null;
+  if (permissions.kind === "Reading") return <ProgressLine text="Loading the permissions" />;
   if (permissions.kind === "Failed") return <p className={words.problem}>{permissions.problem}</p>;
 
   const { rows, privacy, isPrivate, picking, switching, pick, toggle } = permissions;
