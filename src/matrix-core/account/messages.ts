@@ -22,7 +22,7 @@ import { type RoomView, viewRoom } from "../events/room-view.ts";
 import type { GifService } from "../gifs/gif-service.ts";
 import type { CoreRoomFiles, CoreThreadList, CoreTimeline, Follower } from "../interface.ts";
 import { MediaLibrary } from "../media/media-library.ts";
-import { inviteLink, roomLink } from "../rooms/links.ts";
+import { inviteLink, roomLink, withWays } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { ItemIds } from "../sending/item-ids.ts";
 import { Outbox } from "../sending/outbox.ts";
@@ -97,11 +97,12 @@ export function startMessages(options: MessagesOptions) {
   const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) => actingIn(view(roomId)).endPoll(poll));
   const cancel = cancelling(context, outbox, changing);
 
-  const withEmoji = async (document: EditorDocument, before?: EditorDocument): Promise<EditorDocument> => {
-    if (!app.settings.isOn("ConvertEmoticons")) return document;
+  const readied = async (document: EditorDocument, before?: EditorDocument): Promise<EditorDocument> => {
+    const reachable = withWays(document, rooms, serverName);
+    if (!app.settings.isOn("ConvertEmoticons")) return reachable;
     const emoji = await app.emoji();
     const tone = app.settings.read("emojiSkinTone");
-    return withEmoticons(document, (text) => emoji.ofEmoticon(text, tone), before);
+    return withEmoticons(reachable, (text) => emoji.ofEmoticon(text, tone), before);
   };
 
   /** Words on a person's card are typed into a plain field. */
@@ -113,7 +114,7 @@ export function startMessages(options: MessagesOptions) {
     place: MessagePlace = {},
     transactionId?: string,
   ): Promise<void> => {
-    const content = textContent({ ...saying, document: await withEmoji(saying.document) }, place);
+    const content = textContent({ ...saying, document: await readied(saying.document) }, place);
     if (content) outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content, transactionId });
   };
 
@@ -155,7 +156,7 @@ export function startMessages(options: MessagesOptions) {
         typingNotice: typingNoticeIn(homeserver, view.roomId),
         completions: completionsOf(context, view, book, app.emoji, () => app.settings.read("emojiSkinTone")),
         uploadLimit,
-        withEmoji,
+        readied,
         emojiUsed: app.emojiUsed,
         sendToPerson: (userId, document) => sayTo({ userId }, document),
       }),

@@ -160,3 +160,18 @@ test("a command shapes a caption or an edit as it does a message, and one that d
   await room.close();
   await editing;
 });
+
+test("a room that a text mentions can be found by people of other homeservers too", async () => {
+  const room = offlineRoom();
+  const { timeline, rows } = await room.open();
+  await timeline.composer().send(`see [general](${PERMALINK_PREFIX}${room.roomId})`);
+  const link = `${PERMALINK_PREFIX}${room.roomId}?via=test`;
+  expect(rows().at(-1)?.rich[0]?.runs.at(-1)).toMatchObject({ text: "#general", link });
+  const mine = adaSays("", {
+    sender: "@kim:test",
+    content: { format: "org.matrix.custom.html", formatted_body: `<a href="${link}">#general</a>` },
+  });
+  room.take({ event: mine });
+  expect(await timeline.editTextOf(mine.event_id)).toBe(`[general](${link})`);
+  await room.close();
+});

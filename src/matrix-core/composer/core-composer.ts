@@ -61,8 +61,11 @@ interface ComposerParts {
   readonly completions: Completions;
   /** The largest file that the homeserver takes. */
   readonly uploadLimit: () => Promise<number | undefined>;
-  /** Turns emoticons into emoji, if the reader wants that; in an edited text those that weren't there before. */
-  readonly withEmoji: (document: EditorDocument, before?: EditorDocument) => Promise<EditorDocument>;
+  /**
+   * Readies a text to go out. Emoticons turn into emoji, if the reader wants that; in an edited text those that weren't there
+   * before.
+   */
+  readonly readied: (document: EditorDocument, before?: EditorDocument) => Promise<EditorDocument>;
   readonly emojiUsed: (emoji: string) => void;
   /** Sends a text to somebody; gives the conversation that it went to. */
   readonly sendToPerson: (userId: string, document: EditorDocument) => Promise<string>;
@@ -100,7 +103,7 @@ export class Composer implements CoreComposer {
   }
 
   async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<FilesOutcome> {
-    const { outbox, uploadLimit, view, withEmoji } = this.#parts;
+    const { outbox, uploadLimit, view, readied } = this.#parts;
     this.#parts.typingNotice.end();
     const slip = mistyped(caption);
     if (slip) return { kind: "Refused", ...slip };
@@ -115,7 +118,7 @@ export class Composer implements CoreComposer {
     );
     if (oversized.length > 0) return { kind: "TooLarge", limit, oversized };
 
-    const words = { ...saying, document: await withEmoji(saying.document) };
+    const words = { ...saying, document: await readied(saying.document) };
     const place = this.#place(reply);
     const staged: { readonly file: StagedFile; readonly content: Content }[] = [];
     let failure: unknown;
@@ -165,13 +168,13 @@ export class Composer implements CoreComposer {
   }
 
   async edit(itemId: ItemId, markdown: string, from?: string): Promise<void> {
-    const { timeline, acting, outbox, withEmoji } = this.#parts;
+    const { timeline, acting, outbox, readied } = this.#parts;
     const text = await timeline.editTextOf(itemId);
     if (text !== (from ?? text)) throw new CoreError({ kind: "EditedSince", message: "another device was faster" });
     const before = documentOfMarkdown(text);
     const saying = sayingOf(markdown);
     if ("reason" in saying) throw new CoreError({ kind: saying.reason, message: "an edit carries out no command" });
-    const words = { ...saying, document: await withEmoji(saying.document, before) };
+    const words = { ...saying, document: await readied(saying.document, before) };
     const refused = timeline.refused(itemId);
     if (!refused) {
       return acting.edit(timeline.stored(itemId), words).catch((error: unknown) => {
@@ -215,9 +218,9 @@ export class Composer implements CoreComposer {
 
   /** Sends a text, which stood in the box as `markdown`. */
   async #sendText(saying: Saying, markdown: string, reply?: ReplyTarget): Promise<SendOutcome> {
-    const { outbox, view, withEmoji, draft } = this.#parts;
+    const { outbox, view, readied, draft } = this.#parts;
     const place = this.#place(reply);
-    const words = withEmoji(saying.document);
+    const words = readied(saying.document);
     this.#sending = words.catch(() => undefined);
     const content = textContent({ ...saying, document: await words }, place);
     if (!content) return { kind: "Blank" };

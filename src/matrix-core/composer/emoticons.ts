@@ -1,4 +1,4 @@
-import type { EditorDocument, Line } from "../../shared/markup/document.ts";
+import { type EditorDocument, withNodes } from "../../shared/markup/document.ts";
 
 const WORD = /(?<!\S)\S+(?!\S)/g;
 
@@ -24,13 +24,7 @@ export function withEmoticons(
 }
 
 /** The document with other texts in its lines, but the same code. */
-function inLines(document: EditorDocument, textOf: (text: string) => string): EditorDocument {
-  const turned = (line: Line): Line =>
-    line.map((node) =>
-      node.type === "pill" || node.marks.includes("code") ? node : { ...node, text: textOf(node.text) },
-    );
-  return document.map((block) => {
-    if (block.type === "paragraph") return { ...block, line: turned(block.line) };
-    return block.type === "blockquote" ? { ...block, lines: block.lines.map(turned) } : block;
-  });
-}
+const inLines = (document: EditorDocument, textOf: (text: string) => string): EditorDocument =>
+  withNodes(document, (node) =>
+    node.type === "pill" || node.marks.includes("code") ? node : { ...node, text: textOf(node.text) },
+  );

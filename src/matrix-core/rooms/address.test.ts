@@ -5,7 +5,8 @@ import { linkTo } from "./links.ts";
 
 test.each([
   [" #club:talvero.test ", "#club:talvero.test", []],
-  ["!abc:talvero.test", "!abc:talvero.test", []],
+  ["!abc:talvero.test", "!abc:talvero.test", ["talvero.test"]],
+  ["https://matrix.to/#/!abc:talvero.test", "!abc:talvero.test", ["talvero.test"]],
   ["!31hneApxJ_1o-63DmFrpeqnkFfWppnzWso1JvH3ogLM", "!31hneApxJ_1o-63DmFrpeqnkFfWppnzWso1JvH3ogLM", []],
   ["https://matrix.to/#/%23club%3Atalvero.test", "#club:talvero.test", []],
   [

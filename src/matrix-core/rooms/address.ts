@@ -1,4 +1,5 @@
 import { CoreError } from "../../shared/core-error.ts";
+import { serverOf } from "./links.ts";
 
 /** Where a typed or pasted address leads. */
 export interface RoomAddress {
@@ -17,7 +18,7 @@ const PERMALINK = /^https?:\/\/(?:www\.)?matrix\.to\/#\//i;
 /** Reads an alias, an id, a permalink or a matrix: address; fails with kind "InvalidAddress" for anything else. */
 export function roomAddressOf(text: string): RoomAddress {
   const typed = text.trim();
-  if (ALIAS.test(typed) || ROOM_ID.test(typed)) return { target: typed, via: [] };
+  if (ALIAS.test(typed) || ROOM_ID.test(typed)) return { target: typed, via: serversIn(typed) };
   const address = PERMALINK.test(typed) ? permalinkOf(typed.replace(PERMALINK, "")) : uriOf(typed);
   if (!address || !isRoom(address)) {
     throw new CoreError({ kind: "InvalidAddress", message: "that is no address of a room" });
@@ -32,6 +33,10 @@ export function linkedAddressOf(link: string): RoomAddress | undefined {
 }
 
 const isRoom = ({ target }: RoomAddress): boolean => ALIAS.test(target) || ROOM_ID.test(target);
+
+/** Where a room was made there may still be somebody in it, if nobody says more. */
+const serversIn = (target: string): readonly string[] =>
+  target.startsWith("!") && target.includes(":") ? [serverOf(target)] : [];
 
 function permalinkOf(rest: string): RoomAddress | undefined {
   const [path = "", query = ""] = rest.split("?");
@@ -49,7 +54,8 @@ function addressOf(target: string, query: string, event = ""): RoomAddress | und
   try {
     const eventId = decodeURIComponent(event);
     const via = new URLSearchParams(query).getAll("via");
-    return { target: decodeURIComponent(target), via, ...(eventId.startsWith("$") && { eventId }) };
+    const room = decodeURIComponent(target);
+    return { target: room, via: via.length > 0 ? via : serversIn(room), ...(eventId.startsWith("$") && { eventId }) };
   } catch {
     return undefined;
   }

@@ -89,9 +89,7 @@ export function creatingOperations(
 
   /** What the homeserver tells of a room that the reader may not be in. */
   const about = async ({ target, via: servers }: RoomAddress): Promise<RoomDescription> => {
-    const isOfServer = target.startsWith("!") && target.includes(":");
-    const through = servers.length === 0 && isOfServer ? [serverOf(target)] : servers;
-    const described = homeserver.roomSummary(target, through).catch(whereNotOffered(() => aboutOnOlderServer(target)));
+    const described = homeserver.roomSummary(target, servers).catch(whereNotOffered(() => aboutOnOlderServer(target)));
     return described.catch(
       whereRefused(["NotFound"], async () => {
         // Nobody makes up an id: it came with a link. An address leads somewhere, or it is none.

@@ -1,5 +1,5 @@
 import type { InviteLink } from "../../shared/core-port/rooms.ts";
-import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { type EditorDocument, PERMALINK_PREFIX, withNodes } from "../../shared/markup/document.ts";
 import { levelOf, powersIn } from "../events/power-levels.ts";
 import { record, text } from "../matrix-event.ts";
 import type { RoomStore } from "../storage/room-store.ts";
@@ -11,10 +11,12 @@ const encoded = (part: string): string => encodeURIComponent(part).replaceAll("*
 
 /** The link to a person, a room's address, or an id; ids of rooms need servers to go through. */
 export function linkTo(target: string, via: readonly string[] = [], eventId?: string): string {
-  const query = via.map((server) => `via=${encodeURIComponent(server)}`).join("&");
   const event = eventId === undefined ? "" : `/${encoded(eventId)}`;
-  return `${PERMALINK_PREFIX}${encoded(target)}${event}${query === "" ? "" : `?${query}`}`;
+  return `${PERMALINK_PREFIX}${encoded(target)}${event}${wayThrough(via)}`;
 }
+
+const wayThrough = (servers: readonly string[]): string =>
+  servers.map((server, index) => `${index === 0 ? "?" : "&"}via=${encodeURIComponent(server)}`).join("");
 
 /** The link to a room, by its address where it has one; with `eventId` to a message in it. */
 export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, eventId?: string): string {
@@ -22,6 +24,17 @@ export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, ev
   return eventId === undefined && alias !== undefined
     ? linkTo(alias)
     : linkTo(roomId, serversOf(rooms, roomId, ownServer), eventId);
+}
+
+/** The text with servers to go through for each room that it mentions: people of other homeservers find none by its id. */
+export function withWays(document: EditorDocument, rooms: RoomStore, ownServer: string): EditorDocument {
+  return withNodes(document, (node) => {
+    if (node.type !== "pill" || node.pill.kind !== "Room") return node;
+    const { href } = node.pill;
+    const roomId = href.slice(PERMALINK_PREFIX.length);
+    if (!/^![^?/]+$/.test(roomId)) return node;
+    return { ...node, pill: { ...node.pill, href: `${href}${wayThrough(serversOf(rooms, roomId, ownServer))}` } };
+  });
 }
 
 /**

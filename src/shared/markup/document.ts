@@ -112,6 +112,14 @@ export function joinedLine(nodes: readonly InlineNode[]): Line {
   return line;
 }
 
+/** The document with others in place of its texts and pills; code blocks stay as they are. */
+export function withNodes(document: EditorDocument, nodeOf: (node: InlineNode) => InlineNode): EditorDocument {
+  return document.map((block) => {
+    if (block.type === "paragraph") return { ...block, line: block.line.map(nodeOf) };
+    return block.type === "blockquote" ? { ...block, lines: block.lines.map((line) => line.map(nodeOf)) } : block;
+  });
+}
+
 const HIDDEN = orderedMarks(["spoiler"]);
 
 /** The marks of a node; none where there is none. */
