@@ -56,6 +56,24 @@ test("a message from a person's card goes out as typed and leads to the conversa
   expect(core.sent("sendToPerson").map(([, text]) => text)).toEqual(["   hello", "   hello!"]);
 });
 
+test("a card keeps the keyboard when the button that had it there goes", async () => {
+  const core = livelyAccount();
+  const { page, key } = await open(core);
+  await sender(page, "Mara Lind").click();
+  const card = page.getByRole("dialog", { name: "Mara Lind", exact: true });
+  await card.getByRole("button", { name: "Just finished reading..." }).focus();
+  core.feeds("ownStatus", {
+    supported: false,
+    choice: "Online",
+    effective: "Online",
+    panelLine: { kind: "UserId" },
+    canSetCustomStatus: false,
+  });
+  await expect.poll(() => focusedName(page)).toBe("Mara Lind");
+  await key("Escape");
+  expect(await card.count()).toBe(0);
+});
+
 test("the card of a conversation that isn't open offers no Mod View, as there is nowhere to show it", async () => {
   const { page } = await open(livelyAccount({ shown: { kind: "Home" }, room: conversations.lea }));
   const list = page.getByRole("list", { name: "Direct Messages" });

@@ -15,6 +15,7 @@ import { createPortal } from "react-dom";
 import { classNames } from "../class-names.ts";
 import { SlotsContext } from "../dialogs/dialog-slots.ts";
 import { focusBefore, giveFocusBack, rememberFocusBefore } from "../focus/focus-memory.ts";
+import { watchFocus } from "../focus/watch-focus.ts";
 import styles from "./card-face.module.css";
 import { type CardAnchor, clientSize, keepInside, movedAnchor, placeCard } from "./placing.ts";
 
@@ -130,7 +131,10 @@ export function FloatingCard({
     const element = card.current;
     if (!element) return;
     rememberFocusBefore(element, focusedBefore);
-    if (!element.contains(document.activeElement)) element.focus({ preventScroll: true });
+    const takeFocus = (): void => element.focus({ preventScroll: true });
+    if (!element.contains(document.activeElement)) takeFocus();
+    // What had the focus in the card may go away under the reader: the keys are still the card's.
+    const unwatch = watchFocus(element, takeFocus);
 
     const press = ({ target }: Event): void => {
       const isKept =
@@ -141,6 +145,7 @@ export function FloatingCard({
     document.addEventListener("pointerdown", press, true);
     closesOfOpen.add(closeByKey);
     return () => {
+      unwatch();
       document.removeEventListener("pointerdown", press, true);
       closesOfOpen.delete(closeByKey);
       if (isNowhere(document.activeElement)) giveFocusBack(focusedBefore, { preventScroll: true });

@@ -1,10 +1,9 @@
 import { type RefCallback, useCallback } from "react";
 import { watchFocus } from "../focus/watch-focus.ts";
-import { CARD_ATTRIBUTE } from "./floating-card.tsx";
 
 /**
- * Lets the keyboard go on where a tile went away under it: to the same button of the tile that has come into its place,
- * and after the last tile to the card. Takes the panel round the list.
+ * Lets the keyboard go on where a tile went away under it: to the same button of the tile that has come into its place.
+ * Takes the panel round the list.
  */
 export function useTileFocus(): RefCallback<HTMLElement> {
   return useCallback((panel: HTMLElement | null) => {
@@ -20,9 +19,7 @@ export function useTileFocus(): RefCallback<HTMLElement> {
     const unwatch = watchFocus(panel, () => {
       const next = tiles().at(index) ?? tiles().at(-1);
       const buttons = [...(next?.querySelectorAll("button") ?? [])];
-      const heir =
-        buttons.find((button) => button.ariaLabel === label) ?? panel.closest<HTMLElement>(`[${CARD_ATTRIBUTE}]`);
-      heir?.focus();
+      buttons.find((button) => button.ariaLabel === label)?.focus();
     });
     return () => {
       panel.removeEventListener("focusin", focused);
