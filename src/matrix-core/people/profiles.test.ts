@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { OwnProfile } from "../../shared/core-port/people.ts";
 import { answering } from "../../testing/answering.ts";
 import { colourPicture } from "../../testing/pictures.ts";
@@ -30,6 +30,7 @@ function kimsProfile() {
     async profile() {
       const answer = profile;
       await way.answer;
+      if (Object.keys(answer).length === 0) throw new HomeserverError({ kind: "NotFound", message: "no profile" });
       return answer;
     },
     async upload() {
@@ -95,6 +96,15 @@ test("a name that was read before the reader wrote another one doesn't come back
   await sleep(20);
   expect(names).toEqual(["Kimberly"]);
   expect(await operations.personCard("@kim:x")).toMatchObject({ displayName: "Kimberly" });
+});
+
+test("who has neither a name nor a picture yet can give themselves one", async () => {
+  const { open, setProfile } = kimsProfile();
+  setProfile({});
+  const { operations, own } = open();
+  await vi.waitFor(() => expect(own.value).toMatchObject({ displayName: "kim" }));
+  await operations.setDisplayName("Kim");
+  expect(own.value).toMatchObject({ displayName: "Kim" });
 });
 
 test("a name is saved where only the homeserver's answer was lost", async () => {

@@ -2,6 +2,7 @@ import type { OwnProfile, PersonCard, PersonFace, ProfileRights, ReaderName } fr
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
+import { backgroundWork } from "../background-work.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import { personOf, profileFace } from "../events/face.ts";
 import type { Follower } from "../interface.ts";
@@ -9,7 +10,7 @@ import type { Content } from "../matrix-event.ts";
 import { pictureText, uploadPicture } from "../media/avatar-upload.ts";
 import { linkTo } from "../rooms/links.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -84,7 +85,9 @@ export function openProfiles({ database, homeserver, rooms, changes, userId: own
     /** Asks the homeserver; fails when it gives no answer. */
     async read(userId: string): Promise<Content> {
       const before = writes;
-      const content = await homeserver.profile(userId);
+      // Whoever has neither a name nor a picture has no profile. Of others it may mean that there is nobody.
+      const asNone = whereRefused(userId === ownId ? ["NotFound"] : [], () => ({}));
+      const content = await homeserver.profile(userId).catch(asNone);
       // The reader's own may have been read just before they wrote it.
       const newer = userId === ownId && writes > before ? known(userId) : undefined;
       if (newer) return newer.content;
@@ -122,7 +125,7 @@ export function profileOperations(
   trust: PersonTrust,
   features: () => ServerFeatures,
 ) {
-  const { homeserver, rooms, changes, turns, userId } = context;
+  const { homeserver, rooms, changes, turns, userId, closing } = context;
   const own: Told<OwnProfile> = told();
 
   const tellOwn = (content: Content): void => {
@@ -131,13 +134,7 @@ export function profileOperations(
   };
   const kept = profiles.known(userId);
   if (kept) tellOwn(kept);
-  const readOwn = async (): Promise<void> => {
-    try {
-      tellOwn(await profiles.read(userId));
-    } catch (error) {
-      log.debug("the own profile could not be read", { error });
-    }
-  };
+  const readOwn = backgroundWork("reading the own profile", closing, async () => tellOwn(await profiles.read(userId)));
   void context.synced.then(readOwn);
 
   // Another device changed the profile when the reader's rooms show another one. Rooms tell it one after another.
@@ -147,7 +144,7 @@ export function profileOperations(
     for (const { state } of step.rooms.values()) {
       if (!state.some(({ type, state_key }) => type === MEMBER && state_key === userId)) continue;
       clearTimeout(timer);
-      timer = setTimeout(() => void readOwn(), 500);
+      timer = setTimeout(readOwn, 500);
       timer.unref();
       return;
     }
