@@ -62,6 +62,15 @@ const PAGE = testPage(
     keyboard: () => document.hasFocus(),
     drop: () => ["dragenter", "dragover", "drop"].every((type) =>
       !document.body.dispatchEvent(new DragEvent(type, { cancelable: true, bubbles: true, dataTransfer: new DataTransfer() }))),
+    menus: () => {
+      const box = document.createElement("div");
+      box.innerHTML = "<input><textarea></textarea><b contenteditable><i></i></b><input readonly><input type=checkbox><p>";
+      document.body.append(box);
+      const opens = [...box.querySelectorAll("*")].filter((each) =>
+        each.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true })));
+      box.remove();
+      return opens.map((each) => each.localName);
+    },
     leave: () => { location.href = "https://example.org/left"; },
     reload: () => { location.reload(); },
     frame: () => { document.body.append(document.createElement("iframe")); document.querySelector("iframe").contentWindow.focus(); },
@@ -180,6 +189,7 @@ it("carries messages between the page and the child as structured copies, in ord
 it("sends addresses out and lets the page go nowhere", async () => {
   expect(await inPage("open")).toBeNull();
   expect(await inPage("drop")).toBe(true);
+  expect(await inPage("menus"), "the browser's menus").toEqual(["input", "textarea", "b", "i"]);
   await inPage("leave");
   await until("the addresses", () => addresses.length === 3);
   expect(addresses).toEqual(["opened", "link", "left"].map((path) => `https://example.org/${path}`));

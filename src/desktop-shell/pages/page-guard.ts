@@ -24,7 +24,8 @@ export function isBrowserKey(press: KeyPress, isMac = IS_MAC): boolean {
   return press.altKey && (key.startsWith("arrow") || key === "home" || key === "d" || key === "f" || key === "e");
 }
 
-const EDITABLE = "input, textarea, [contenteditable]:not([contenteditable='false'])";
+/** Fields that can't be written in are none of these, nor are boxes to tick: the browser has its own page's menu there. */
+const EDITABLE = ":read-write";
 const isEditable = (target: EventTarget | null): boolean => target instanceof Element && !!target.closest(EDITABLE);
 
 const linkOf = (event: Event): HTMLAnchorElement | undefined =>
