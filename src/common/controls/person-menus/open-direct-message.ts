@@ -7,6 +7,9 @@ import type { ShowToast } from "../toasts/use-toast.ts";
 
 const logger = new Logger("common/controls/person-menus/open-direct-message");
 
+/** A new conversation takes many homeservers some seconds, and the reader would press again. */
+const PATIENCE_MS = 2000;
+
 interface MessagingHost {
   readonly core: Pick<Core, "openDirectMessage">;
   readonly opening: Pick<RoomOpener, "later">;
@@ -19,6 +22,10 @@ export async function openDirectMessage(
   userId: UserId,
 ): Promise<boolean> {
   const open = opening.later();
+  const notice = setTimeout(
+    () => toast({ kind: "Result", text: "Your homeserver takes a moment to open the conversation." }),
+    PATIENCE_MS,
+  );
   try {
     await open(await core.openDirectMessage(userId));
     return true;
@@ -26,5 +33,7 @@ export async function openDirectMessage(
     logger.warn("a direct message could not be opened", { userId, error });
     toast({ kind: "Failure", text: `The conversation could not be opened: ${reasonOf(error)}.` });
     return false;
+  } finally {
+    clearTimeout(notice);
   }
 }
