@@ -13,12 +13,17 @@ const MOST_PAGES = 300;
  */
 export function linkedPages(homeserver: Pick<Questions, "linkPreview">) {
   const pages = new Map<string, Promise<Content | undefined>>();
+  /** Many homeservers look at no pages. */
+  let isOffered = true;
 
   const ask = async (link: string, time: number): Promise<Content | undefined> => {
     try {
       return record(await homeserver.linkPreview(link, time));
     } catch (error) {
-      if (error instanceof HomeserverError && error.mayPass) {
+      const kind = error instanceof HomeserverError ? error.kind : undefined;
+      if (kind === "NotOffered") isOffered = false;
+      // Another server is the page's own: the homeserver has waited long enough for it.
+      if (error instanceof HomeserverError && error.mayPass && kind !== "OtherServer") {
         pages.delete(link);
         throw error;
       }
@@ -27,7 +32,8 @@ export function linkedPages(homeserver: Pick<Questions, "linkPreview">) {
     }
   };
 
-  return (link: string, time: number): Promise<Content | undefined> => {
+  return async (link: string, time: number): Promise<Content | undefined> => {
+    if (!isOffered) return undefined;
     const page = pages.get(link) ?? ask(link, time);
     // The latest ones are the last.
     pages.delete(link);
