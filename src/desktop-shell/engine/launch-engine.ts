@@ -114,7 +114,7 @@ function switchesOf(options: EngineOptions): readonly string[] {
 /** The engine's own look for what its pages leave to it, and not the desktop's. */
 const OWN_THEME = 0;
 
-/** A profile's first preferences: no suggestions, sign-in, passwords, addresses, nor look-ups ahead of a need. */
+/** A profile's first preferences: no suggestions, sign-in, passwords, addresses, prints, nor look-ups ahead of a need. */
 function firstPreferences(spelling: boolean) {
   // Some languages have one dictionary for all their countries; the engine drops the name that it doesn't know.
   const { language } = navigator;
@@ -125,6 +125,7 @@ function firstPreferences(spelling: boolean) {
     search: { suggest_enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },
     safebrowsing: { enabled: false },
+    printing: { enabled: false },
     browser: { enable_spellchecking: spelling },
     spellcheck: { dictionaries: spelling ? [language, language.split("-")[0]] : [] },
   };
