@@ -199,11 +199,14 @@ test("a person is offered the spaces that they are not in", async () => {
   expect(await reader.spacesToInviteTo(ada.userId)).toEqual([]);
 });
 
-test("somebody is found by their whole id also where the homeserver keeps profiles from strangers", async () => {
+test.each([
+  ["keeps profiles from strangers", 403, "M_FORBIDDEN"],
+  ["has no answer from theirs", 502, "M_UNKNOWN"],
+])("somebody is found by their whole id also where the homeserver %s", async (_, status, errcode) => {
   const proxy = await openHomeserverProxy(inject("homeserver"));
   onTestFinished(() => proxy.close());
   const reader = await syncedReader(await newAccount(proxy.address, "kim"));
-  const refusal = { status: 403, body: { errcode: "M_FORBIDDEN", error: "Profile isn't available" } };
+  const refusal = { status, body: { errcode, error: "Profile isn't available" } };
   proxy.intercept((_, path) => (path.includes("/profile/") ? refusal : undefined));
   expect(await reader.searchPeople("@hermit:talvero.test")).toMatchObject([{ displayName: "hermit" }]);
 });

@@ -167,9 +167,9 @@ export function invitingOperations(
     async searchPeople(term: string, roomId?: string): Promise<readonly PersonFace[]> {
       const words = term.trim();
       if (words === "") return [];
-      // Where profiles are kept from strangers, their owners can be invited all the same.
+      // Whose profile is kept from strangers, or lies on a server that doesn't answer, can be invited all the same.
       const profileOf = (userId: string): Promise<Content> =>
-        homeserver.profile(userId).catch(whereRefused(["Forbidden"], () => ({})));
+        homeserver.profile(userId).catch(whereRefused(["Forbidden", "OtherServer"], () => ({})));
       const named = isWholeId(words) ? profileOf(words).catch(() => undefined) : Promise.resolve(undefined);
       const directory = homeserver.searchPeople(words, SEARCH_LIMIT).catch(whereNotOffered(() => []));
       const [results, profile] = await Promise.all([directory, named]);
