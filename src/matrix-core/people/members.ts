@@ -1,5 +1,6 @@
 import type { MemberGroups } from "../../shared/core-port/people.ts";
 import { Listeners } from "../../shared/listeners.ts";
+import { backgroundWork } from "../background-work.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { Follower } from "../interface.ts";
 import { knowMembers } from "../rooms/inviting.ts";
@@ -76,9 +77,14 @@ function openMembers(context: SessionContext, book: RoomBook, trust: PersonTrust
     return verify(userIds);
   };
 
+  /** Nobody tells who came and went in a gap of the sync. Without an answer it is asked again. */
+  const readAll = backgroundWork("reading a room's members", context.closing, async () => {
+    if (!followers.isEmpty) await context.loadMembers(roomId);
+  });
   const unfollow = changes.follow((step) => {
     const change = step.rooms.get(roomId);
     if (!change) return;
+    if (change.gap) readAll();
     const strangers = members.take(change);
     tellSoon();
     if (strangers.length > 0 && !followers.isEmpty) void meet(strangers);
@@ -94,6 +100,7 @@ function openMembers(context: SessionContext, book: RoomBook, trust: PersonTrust
       const leave = followers.add(onMembers);
       let isOpen = true;
       onMembers(members.list());
+      readAll();
       void knowMembers(context, roomId).then(() => {
         if (!isOpen) return undefined;
         tell();

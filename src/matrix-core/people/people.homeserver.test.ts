@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startHomeserver } from "../../../scripts/homeserver/homeserver.ts";
 import type { MemberGroups, OwnProfile, OwnStatus, PersonPresence } from "../../shared/core-port/people.ts";
-import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { inBulk, newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { latest, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
@@ -149,6 +149,28 @@ test("members stand in the groups of their roles, and a moderator can do what th
   await reader.unban(room, ben.userId);
   expect(await reader.personRights(room, ben.userId)).toMatchObject({ canKick: false, canBan: true });
   expect(await reader.personCard(ben.userId, room)).toMatchObject(banned);
+});
+
+test("who came into a room or left it while the reader's machine slept shows in the open member list", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(proxy.close);
+  const kim = await newAccount(proxy.address, "kim");
+  const room = await kim.createRoom({ name: "club", open: true });
+  // More than a sync tells of by itself.
+  const [ada, ...others] = await inBulk(8, () => person("guest"));
+  const late = others.pop();
+  const [leaver] = others;
+  for (const guest of [ada, ...others]) await guest?.join(room);
+  const reader = await syncedReader(kim);
+  const members = latest<MemberGroups>((take) => reader.followMembers(room, take));
+  const there = () => members()?.groups.flatMap((group) => group.members.map(({ userId }) => userId));
+  await until(there, (now) => now?.length === 8);
+  proxy.disconnect();
+  await late?.join(room);
+  await leaver?.leave(room);
+  await ada?.chatter(room, 60);
+  proxy.connect();
+  await until(there, (now) => now?.includes(late?.userId ?? "") === true && !now.includes(leaver?.userId ?? ""));
 });
 
 test("who somebody is can be told while the homeserver keeps its answers to itself", async () => {
