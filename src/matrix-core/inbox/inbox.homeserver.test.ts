@@ -60,8 +60,10 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
     message: { preview: "look again, Kim" },
   });
   // Another device has it from the homeserver, which tells of the edit.
-  const other = await (await syncedReader(kim)).inboxMentions();
-  expect(other.mentions.map(({ eventId, message }) => [eventId, message.preview])).toEqual([
+  const other = await syncedReader(kim);
+  const listed = async () =>
+    (await other.inboxMentions()).mentions.map(({ eventId, message }) => [eventId, message.preview]);
+  await expect.poll(listed).toEqual([
     [edited, "look again, Kim"],
     [id, "look, Kim"],
     [expect.any(String), "before you came to this device"],
@@ -102,6 +104,27 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   expect(await reader.roomMode(room)).toBe("MentionsOnly");
   await reader.setRoomMode(room, undefined);
   expect(await reader.roomMode(room)).toBeUndefined();
+});
+
+test("mentions that the homeserver is slow to tell are on the next page", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), person("ada")]);
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  await ada.say(room, "earlier", mention(kim));
+  // More than the first sync brings.
+  await ada.chatter(room, 60);
+  const reader = await syncedReader(kim);
+  await ada.say(room, "now", mention(kim));
+  await until(latest(reader.followUnreadTotal), (count) => count === 2);
+  proxy.intercept((_, path) => (path.endsWith("/notifications") ? "Held" : undefined));
+  const first = await reader.inboxMentions();
+  proxy.intercept(undefined);
+  const next = await reader.inboxMentions(first.nextFrom);
+  const pages = [first, next].map(({ mentions }) => mentions.map(({ message }) => message.preview));
+  expect(pages).toEqual([["now"], ["earlier"]]);
+  expect(next.nextFrom).toBeUndefined();
 });
 
 test.each([403, 502])(

@@ -165,7 +165,9 @@ export function openMentions(
           if (found.length === 0) await loading;
           else if (!(await within(PATIENCE_MS, loading))) break;
         } catch (error) {
-          if (found.length === 0 && error instanceof HomeserverError && error.mayPass) throw error;
+          const isRefused = error instanceof HomeserverError && !error.mayPass;
+          if (found.length === 0 && !isRefused) throw error;
+          if (isRefused) further = undefined;
           log.debug("the homeserver did not tell older mentions", { error });
           break;
         }
@@ -174,7 +176,7 @@ export function openMentions(
       const page = found.slice(0, PAGE);
       await loadMissing(page);
       const last = page.at(-1);
-      const hasMore = found.length > PAGE || (found.length === PAGE && further !== undefined);
+      const hasMore = found.length > PAGE || further !== undefined;
       return present({
         mentions: page.map(mentionOf).filter((mention) => mention !== undefined),
         nextFrom: last && hasMore ? `${last.time} ${last.event_id}` : undefined,
