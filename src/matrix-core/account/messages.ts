@@ -182,7 +182,12 @@ export function startMessages(options: MessagesOptions) {
         timelines.open(view(roomId), rootEventId),
       openRoomFiles: (roomId: string): CoreRoomFiles => openRoomFiles(context, source, library, view(roomId)),
       followNewFiles: (roomId: string, onNews: (news: FileNews) => void): Follower =>
-        followNewFiles(context, view(roomId), onNews),
+        followNewFiles(
+          context,
+          view(roomId),
+          () => openRoomFiles(context, source, library, view(roomId)).loadMore(),
+          onNews,
+        ),
       openThreadList: async (roomId: string): Promise<CoreThreadList> => openThreadList(context, source, view(roomId)),
 
       async threadRoot(roomId: string, rootEventId: string): Promise<MessageLine> {

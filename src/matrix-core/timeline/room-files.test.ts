@@ -101,3 +101,19 @@ test("files that come into the room are told, also once their keys have come, an
   room.take({ event: picture("late.png") });
   expect(names()).toEqual(["roof.png"]);
 });
+
+test("files that were shared in a gap of the sync are told too", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  let told: FileNews | undefined;
+  const picture = (name: string) => said(name, { content: { msgtype: "m.image", url: "mxc://a/b" } });
+  room.take({ event: picture("before.png") });
+  room.followNewFiles(room.roomId, (news) => {
+    told = news;
+  });
+  const missed = [picture("roof.png"), picture("shed.png")];
+  Object.assign(room.context.homeserver, { messages: async () => ({ chunk: missed, state: [] }) });
+  room.takeBehindGap({ event: picture("late.png") });
+  const names = () => told?.files.map(({ media }) => media.filename);
+  await vi.waitFor(() => expect(names()).toEqual(["late.png", "roof.png", "shed.png"]));
+});
