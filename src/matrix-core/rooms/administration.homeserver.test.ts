@@ -214,3 +214,22 @@ test("a room is found by its address and in the directory, and joined; the switc
   expect(shared.map((one) => one.name).sort(), "a category is no space of its own").toEqual(["Café", name]);
   expect(await reader.sharedRoomCount(ada.userId), "a space is no room").toBe(1);
 });
+
+test("a room of another server can be joined though that tells nothing of it", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const reader = await syncedReader(await newAccount(proxy.address, "kim"));
+  const [roomId, alias] = ["!dock:elsewhere.test", "#dock:elsewhere.test"];
+  const face = { roomId, isSpace: false, topic: "" };
+  expect(await reader.previewRoom(linkTo(roomId, ["elsewhere.test"]))).toMatchObject({ ...face, displayName: roomId });
+  for (const [status, errcode] of [
+    [404, "M_NOT_FOUND"],
+    [400, "M_UNKNOWN"],
+  ] as const) {
+    proxy.intercept((_, path) => {
+      if (path.includes("/directory/room/")) return { status: 200, body: { room_id: roomId, servers: [] } };
+      return path.includes("/room_summary/") ? { status, body: { errcode, error: "not here" } } : undefined;
+    });
+    expect(await reader.previewRoom(alias)).toMatchObject({ ...face, displayName: alias });
+  }
+});

@@ -13,7 +13,7 @@ import { faceOf } from "../events/face.ts";
 import { record, text } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import type { PublicRoom } from "../session/answers.ts";
-import { whereNotOffered, whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
+import { whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { drawableText } from "../text/drawable.ts";
 import { givenName } from "../text/given-name.ts";
@@ -89,11 +89,18 @@ export function creatingOperations(
 
   /** What the homeserver tells of a room that the reader may not be in. */
   const about = async ({ target, via: servers }: RoomAddress): Promise<RoomDescription> => {
-    const described = homeserver.roomSummary(target, servers).catch(whereNotOffered(() => aboutOnOlderServer(target)));
+    // Some tell only of the rooms that they are in themselves, and refuse all others.
+    const older = whereRefused(["NotOffered", "Refused"], () => aboutOnOlderServer(target));
+    const described = homeserver.roomSummary(target, servers).catch(older);
     return described.catch(
       whereRefused(["NotFound"], async () => {
         // Nobody makes up an id: it came with a link. An address leads somewhere, or it is none.
-        if (!target.startsWith("!")) await homeserver.resolveAlias(target);
+        const isAlias = !target.startsWith("!");
+        const room_id = isAlias ? await homeserver.resolveAlias(target) : target;
+        // Another server may only be out of reach, or not tell: whether the room is open shows as the reader joins it.
+        if (![serverOf(target), ...servers].includes(serverName)) {
+          return { room_id, ...(isAlias ? { canonical_alias: target } : {}) };
+        }
         throw new CoreError({ kind: "Forbidden", message: "the room shows itself only to the people invited to it" });
       }),
     );
