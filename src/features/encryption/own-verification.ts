@@ -14,6 +14,10 @@ const REQUEST_SENT: VerificationLook = {
 };
 const ACCEPTED: VerificationLook = { text: "Accepted. Waiting for the emoji.", button: "Cancel" };
 const FAILED: VerificationLook = { text: "Verification failed.", button: "Verify" };
+const NO_OTHER_DEVICE: VerificationLook = {
+  text: "You have no other device that could verify this one.",
+  button: "Verify",
+};
 const NOT_VERIFIED: VerificationLook = { text: "This device is not verified.", button: "Verify" };
 
 function runningLine(stage: RunningStage): VerificationLook {
@@ -53,7 +57,7 @@ export function ownLine(state: VerificationState): VerificationLook | undefined 
     case "Ended":
       return endedLine(state.stage);
     case "Refused":
-      return FAILED;
+      return state.error.kind === "NoOtherDevice" ? NO_OTHER_DEVICE : FAILED;
   }
 }
 

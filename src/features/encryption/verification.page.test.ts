@@ -205,6 +205,8 @@ it("leads from a person to this device when that must be verified first", async 
   await dialog.getByRole("button", { name: "Verify with another device" }).click();
   await page.getByText("Request sent. Accept it on your other device.").waitFor();
   expect(await dialog.count()).toBe(0);
+  core.ends("verification", { kind: "NoOtherDevice", message: "no" });
+  await page.getByText("You have no other device that could verify this one.").waitFor();
 });
 
 it("shows a person's verification also while recovery is still to be set up", async () => {

@@ -96,6 +96,20 @@ async function compare(one: CoreVerification, other: CoreVerification): Promise<
 const ended = (stage: string | undefined): boolean =>
   !["Requested", "Ready", "Comparing", "Confirmed"].includes(stage ?? "Ready");
 
+test("a reader without another device is asked for their recovery key alone", async () => {
+  const before = await device(ada);
+  await until(
+    () => before.last.step,
+    (step) => JSON.stringify(step) === '{"kind":"SetUp"}',
+  );
+  await before.session.setUpRecovery();
+  await before.app.signOut(before.session);
+  const only = await device(ada);
+  await only.reach("Incomplete");
+  expect(only.last.notice).toEqual({ recovery: "EnterKey" });
+  expect(await failureKind(only.session.requestVerification())).toBe("NoOtherDevice");
+});
+
 test("sets recovery up, recovers on a new device, verifies another by emoji and resets the identity", async () => {
   const first = await device(ada);
   await until(

@@ -1,3 +1,4 @@
+import { CoreError } from "../../shared/core-error.ts";
 import type { ResumeWay } from "../../shared/core-port/account.ts";
 import type {
   EncryptionNotice,
@@ -6,7 +7,7 @@ import type {
   VerificationLine,
 } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { CoreIdentityReset, Follower } from "../interface.ts";
+import type { CoreIdentityReset, CoreVerification, Follower } from "../interface.ts";
 import type { KnownNames } from "../rooms/known-names.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
@@ -21,7 +22,7 @@ import { watchIdentity } from "./identity-watch.ts";
 import { keepDeviceKnown } from "./known-device.ts";
 import { recoveryOperations } from "./recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
-import { type IdentityFacts, recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
+import { type IdentityFacts, isAlone, recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
 import { isKeyLost } from "./unsaved-key.ts";
 import { startVerifying } from "./verifying.ts";
 
@@ -58,11 +59,13 @@ export function startEncryption(
   const tellNotice = (): void => {
     const { isOwnRunning, request } = verifying.state.value ?? {};
     const facts = watch.facts.value;
-    const isUnverified = facts?.hasIdentity === true && !facts.isVerified;
+    const recovery = recoveryNoticeOf(facts);
+    // Whoever has no other device would wait for it. Their recovery verifies this one.
+    const isUnverified = facts?.hasIdentity === true && !facts.isVerified && !(recovery && isAlone(facts));
     // A verified device that verifies another one has nothing to say of itself.
     const ownLine = isUnverified ? ({ kind: isOwnRunning ? "Running" : "Unverified" } as const) : undefined;
     const verification: VerificationLine | undefined = request ? { kind: "Request", request } : ownLine;
-    tellNew(notice, present({ verification, recovery: recoveryNoticeOf(facts) }));
+    tellNew(notice, present({ verification, recovery }));
   };
   const tellRecovery = (facts: IdentityFacts): void => {
     const next = recoveryStepOf(facts, hasPassed());
@@ -98,6 +101,10 @@ export function startEncryption(
       setUpRecovery,
       ...deviceOperations(context, link, way),
       ...verifying.operations,
+      async requestVerification(): Promise<CoreVerification> {
+        if (!watch.facts.value || !isAlone(watch.facts.value)) return verifying.operations.requestVerification();
+        throw new CoreError({ kind: "NoOtherDevice", message: "no other device can verify this one" });
+      },
       resetIdentity: (): Promise<CoreIdentityReset> => startIdentityReset(context, link, watch, recoveryKey),
       followRecovery: (onStatus: (status: RecoveryStatus) => void): Follower => status.follow(onStatus),
       followRecoveryStep: (onStep: (step: RecoveryStep) => void): Follower => step.follow(onStep),

@@ -48,6 +48,10 @@ const lacksIdentity = ({ hasIdentity, holdsIdentity }: IdentityFacts): boolean =
 export const canAskForKeys = (facts: IdentityFacts): boolean =>
   facts.isVerified && facts.hasOtherDevice && (lacksKeys(facts) || facts.backup === "Apart");
 
+/** No other device of the reader's can verify this one: what is left is the recovery key, or a reset. */
+export const isAlone = ({ hasIdentity, isVerified, hasOtherDevice }: IdentityFacts): boolean =>
+  hasIdentity && !isVerified && !hasOtherDevice;
+
 /** Nothing but the key backup's own key gets the reader further. Whoever has lost it goes on without that backup. */
 export const needsBackupKey = (facts: IdentityFacts): boolean =>
   facts.backup === "Apart" && !(lacksIdentity(facts) && (facts.recoveryKey === "Opens" || facts.hasOtherDevice));
