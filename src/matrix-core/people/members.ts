@@ -10,6 +10,8 @@ import { roomMembers } from "./room-members.ts";
 
 /** In a larger room nobody's verification is looked up: the list would wait for thousands of answers. */
 const MOST_VERIFIED = 300;
+/** A larger room's members, which are megabytes, are read again only as it is opened anew: each tunnel makes a gap on a train. */
+const MOST_READ_AGAIN = 1000;
 /** Members who come one after another are told together: in a second those of a list of thousands, which is long to tell. */
 const GATHER_MS = 100;
 const GATHER_EACH_MS = 0.2;
@@ -84,7 +86,7 @@ function openMembers(context: SessionContext, book: RoomBook, trust: PersonTrust
   const unfollow = changes.follow((step) => {
     const change = step.rooms.get(roomId);
     if (!change) return;
-    if (change.gap) readAll();
+    if (change.gap && members.count <= MOST_READ_AGAIN) readAll();
     const strangers = members.take(change);
     tellSoon();
     if (strangers.length > 0 && !followers.isEmpty) void meet(strangers);
