@@ -39,16 +39,19 @@ interface Surroundings {
   readonly upload?: typeof room.context.homeserver.upload;
   readonly synced?: Promise<void>;
   /** What the homeserver tells of the room. */
-  readonly history?: readonly MatrixEvent[];
+  readonly history?: () => readonly MatrixEvent[];
 }
 
 /** An outbox whose messages meet what `send` does with them. */
-function outboxOver(send: Send, { synced = Promise.resolve(), history = [], ...others }: Surroundings = {}): Outbox {
+function outboxOver(
+  send: Send,
+  { synced = Promise.resolve(), history = () => [], ...others }: Surroundings = {},
+): Outbox {
   const { context } = room;
   const homeserver = answering({
     ...context.homeserver,
     ...others,
-    messages: async () => ({ chunk: history, state: [] }),
+    messages: async () => ({ chunk: history(), state: [] }),
     sendNow: (_room: string, _type: string, transaction: string, content: { readonly body?: unknown }) =>
       send(content.body, transaction),
   } as object);
@@ -323,18 +326,20 @@ test.each([
 ])("a message whose answer was lost %s doesn't go out again", async (_, afterMs, isInGap) => {
   const { roomId, context } = room;
   const before = outboxOver(() => new Promise(() => {}));
-  const [arrived = ""] = write(before, "arrived", "lost");
+  const [arrived = ""] = write(before, "arrived", "lost", "lost too");
   await settle();
   before.close();
   vi.setSystemTime(Date.now() + afterMs);
   const sent: unknown[] = [];
   const told = said("arrived", { sender: context.userId, unsigned: { transaction_id: arrived } });
   const synced = Promise.withResolvers<void>();
-  const after = outboxOver(takenTo(sent), { history: [told], synced: synced.promise });
+  const history = vi.fn(() => [told]);
+  const after = outboxOver(takenTo(sent), { history, synced: synced.promise });
   if (isInGap) room.takeBehindGap({ event: said("news") });
   synced.resolve();
-  await vi.waitFor(() => expect(sent).toEqual(["lost"]));
-  expect(after.of(roomId).map(({ content }) => content.body)).toEqual(["lost"]);
+  await vi.waitFor(() => expect(sent).toEqual(["lost", "lost too"]));
+  expect(after.of(roomId).map(({ content }) => content.body)).toEqual(["lost", "lost too"]);
+  expect(history, "one look for all of them").toHaveBeenCalledOnce();
 });
 
 test("what is written after a start without a network says that it waits, and can be taken back", async () => {

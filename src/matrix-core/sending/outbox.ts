@@ -3,7 +3,7 @@ import { reasonOf } from "../../shared/core-error.ts";
 import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
-import { type Content, number, record } from "../matrix-event.ts";
+import { type Content, number, record, text } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { type SessionContext, writing } from "../session/session-context.ts";
@@ -370,14 +370,9 @@ export class Outbox {
     let step: SendStep = "Encryption";
     try {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
-      const now = Date.now();
-      if (now - tries.lookedAt > REMEMBERED_MS) {
-        if ((await this.arrivedAs(message)) !== undefined) {
-          this.#drop([transactionId]);
-          this.#tell(roomId);
-          return undefined;
-        }
-        tries.lookedAt = now;
+      if (Date.now() - tries.lookedAt > REMEMBERED_MS) {
+        await this.#dropArrived(roomId);
+        if (!this.#messages.has(transactionId)) return undefined;
       }
       step = "File";
       const content = message.file
@@ -414,22 +409,46 @@ export class Outbox {
     }
   }
 
-  /**
-   * The event that the homeserver has made of a message, where only its answer was lost. The sync may have left it out, and
-   * sent again it would be there twice.
-   */
+  /** The event that the homeserver has made of a message, where only its answer was lost. */
   async arrivedAs({
     roomId,
     transactionId,
   }: Pick<OutgoingMessage, "roomId" | "transactionId">): Promise<string | undefined> {
+    return (await this.#arrivals(roomId, [transactionId])).get(transactionId);
+  }
+
+  /** Takes away what has arrived of a room's waiting messages, in one look at all of them: there can be hundreds. */
+  async #dropArrived(roomId: string): Promise<void> {
+    const lookedAt = Date.now();
+    const waiting = this.of(roomId).filter(({ state }) => state === "Sending");
+    const arrived = await this.#arrivals(
+      roomId,
+      waiting.map(({ transactionId }) => transactionId),
+    );
+    this.#drop([...arrived.keys()]);
+    for (const message of waiting)
+      if (this.#messages.has(message.transactionId)) this.#triesOf(message).lookedAt = lookedAt;
+    if (arrived.size > 0) this.#tell(roomId);
+  }
+
+  /**
+   * Finds the events of messages whose answers were lost, by their transaction ids. The sync may have left them out, and
+   * sent again they would be there twice.
+   */
+  async #arrivals(roomId: string, transactionIds: readonly string[]): Promise<ReadonlyMap<string, string>> {
     const { homeserver, userId } = this.#context;
     const filter = JSON.stringify({ senders: [userId] });
+    const missing = new Set(transactionIds);
+    const first = Math.min(...transactionIds.map(writtenAt)) - CLOCKS_MS;
+    const arrived = new Map<string, string>();
     for (let from: string | undefined; ; ) {
       const { chunk, end } = await homeserver.messages(roomId, { dir: "b", limit: OWN_AT_ONCE, filter, from });
-      const arrived = chunk.find(({ unsigned }) => unsigned?.transaction_id === transactionId);
-      if (arrived) return arrived.event_id;
-      const isPast = chunk.some((event) => event.origin_server_ts < writtenAt(transactionId) - CLOCKS_MS);
-      if (isPast || end === undefined || end === from) return undefined;
+      for (const { event_id, unsigned } of chunk) {
+        const transactionId = text(unsigned?.transaction_id);
+        if (transactionId !== undefined && missing.delete(transactionId)) arrived.set(transactionId, event_id);
+      }
+      const isPast = missing.size === 0 || chunk.some((event) => event.origin_server_ts < first);
+      if (isPast || end === undefined || end === from) return arrived;
       from = end;
     }
   }
