@@ -33,14 +33,21 @@ export function useDirectory(
   readonly peopleFor: (term: string) => readonly PersonFace[];
   /** Whether everybody was asked. */
   readonly hasAnswered: (term: string) => boolean;
+  /** The homeserver is asked, and has not answered yet. */
+  readonly isSearching: boolean;
 } {
   const [found, setFound] = useState<FoundPeople>();
+  const [isSearching, setSearching] = useState(false);
   const askings = useNewest();
   const [search] = useState(
     () =>
       new DirectorySearch((term) => core.searchPeople(term, roomId), {
-        found: (term, people) => setFound({ term, people, isWhole: true }),
+        found: (term, people) => {
+          setFound({ term, people, isWhole: true });
+          setSearching(false);
+        },
         failed: (error) => {
+          setSearching(false);
           logger.warn("the directory of people could not be searched", { error });
           toast({ kind: "Failure", text: `The search failed: ${reasonOf(error)}.` });
         },
@@ -62,9 +69,11 @@ export function useDirectory(
   return {
     type: (term) => {
       search.type(term);
+      setSearching(term.trim() !== "");
       void readKnown(term.trim());
     },
     peopleFor: (term) => answerTo(term)?.people ?? NOBODY,
     hasAnswered: (term) => answerTo(term)?.isWhole === true,
+    isSearching,
   };
 }

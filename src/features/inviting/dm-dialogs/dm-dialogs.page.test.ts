@@ -31,9 +31,11 @@ test("whoever knows nobody yet is told how to find people, and of words without 
   await words(page).fill("nemo");
   const { answer } = await searching;
   const told = dialog(page).getByText("No results found");
+  await dialog(page).getByText("Searching…").waitFor();
   expect(await told.count()).toBe(0);
   answer([]);
   await told.waitFor();
+  await dialog(page).getByText("Searching…").waitFor({ state: "detached" });
   await words(page).fill("");
   await told.waitFor({ state: "detached" });
 });

@@ -11,6 +11,7 @@ import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
 import { candidateKey } from "../candidates.ts";
+import { NobodyLine } from "../nobody-line.tsx";
 import { useGrowingRows } from "../use-growing-rows.ts";
 import styles from "./invite-dialog.module.css";
 import { InviteRow } from "./invite-row.tsx";
@@ -29,7 +30,7 @@ interface InviteDialogProps {
 /** Invites people to a room or space, and gives its link to those who are found nowhere. */
 export function InviteDialog({ core, subject, system, onClose }: InviteDialogProps) {
   const { name, landing, isPrivate } = subject;
-  const { term, setTerm, rows, nobody, statusOf, invite, link, copied, copy } = useInviteDialog(
+  const { term, setTerm, rows, nobody, isSearching, statusOf, invite, link, copied, copy } = useInviteDialog(
     core,
     system,
     useToast(),
@@ -60,9 +61,7 @@ export function InviteDialog({ core, subject, system, onClose }: InviteDialogPro
           </p>
         )}
         <ScrollArea ref={list} bar="Regular" onScroll={growing.scrolled} className={styles.list}>
-          <p role="status" className={styles.nobody}>
-            {nobody}
-          </p>
+          <NobodyLine text={nobody} isSearching={isSearching} />
           <ul className={styles.rows}>
             {rows.slice(0, growing.count).map((candidate) => {
               const key = candidateKey(candidate);

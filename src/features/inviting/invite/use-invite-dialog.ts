@@ -27,6 +27,8 @@ interface Inviting {
   readonly rows: readonly InviteCandidate[];
   /** Stands in place of the rows. */
   readonly nobody: string | undefined;
+  /** There are no rows yet, and the homeserver is asked for some. */
+  readonly isSearching: boolean;
   readonly statusOf: (key: string) => InviteStatus;
   /** Stays the same function. */
   readonly invite: (candidate: InviteCandidate) => void;
@@ -109,6 +111,7 @@ export function useInviteDialog(
             hasAnswered: directory.hasAnswered(term),
             isForRoom: true,
           }),
+    isSearching: rows.length === 0 && directory.isSearching,
     statusOf,
     invite,
     link,

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, u
 import { classNames } from "../../../common/controls/class-names.ts";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
+import { NobodyLine } from "../nobody-line.tsx";
 import { useGrowingRows } from "../use-growing-rows.ts";
 import styles from "./people-picker.module.css";
 import { PeoplePickerRow } from "./people-picker-row.tsx";
@@ -96,9 +97,7 @@ export function PeoplePicker({ picker, listHeight, searchRef, besideSearch }: Pe
         onScroll={growing.scrolled}
         className={classNames(styles.list, listHeight === "BesideGroupRow" && styles.besideGroupRow)}
       >
-        <p role="status" className={styles.nobody}>
-          {picker.nobody}
-        </p>
+        <NobodyLine text={picker.nobody} isSearching={picker.isSearching} />
         <ul id={`${id}people`} aria-label="People" className={styles.rows}>
           {rows.slice(0, growing.count).map((person) => (
             <PeoplePickerRow

@@ -33,6 +33,8 @@ export interface PeoplePicking {
   readonly rows: readonly PersonFace[];
   /** Stands in place of the rows. */
   readonly nobody: string | undefined;
+  /** There are no rows yet, and the homeserver is asked for some. */
+  readonly isSearching: boolean;
   readonly chips: readonly PickerChip[];
   readonly picked: readonly PersonFace[];
   readonly isTicked: (userId: UserId) => boolean;
@@ -83,6 +85,7 @@ export function usePeoplePicker(
             hasAnswered: directory.hasAnswered(state.term),
             isForRoom: roomId !== undefined,
           }),
+    isSearching: rows.length === 0 && directory.isSearching,
     chips: pickerChips(state),
     picked: pickedPeople(state),
     isTicked: (userId) => isTicked(state, userId),
