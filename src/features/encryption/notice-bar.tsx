@@ -31,7 +31,12 @@ export function NoticeBar({ core, encryption, lead }: NoticeBarProps) {
       {lead}
       <SyncNotice core={core} />
       <WaitNotice core={core} />
-      <VerificationNotice line={notice?.verification} core={core} verification={encryption.verification} />
+      <VerificationNotice
+        line={notice?.verification}
+        core={core}
+        verification={encryption.verification}
+        enterKey={notice?.recovery === "EnterKey" ? flow.enterKey : undefined}
+      />
       {notice?.recovery && <RecoveryNotice kind={notice.recovery} flow={flow} />}
       {flow.dialogs}
     </section>

@@ -21,13 +21,15 @@ interface VerificationNoticeProps {
   readonly line: VerificationLine | undefined;
   readonly core: Core;
   readonly verification: VerificationStore;
+  /** Asks for the recovery key, where that verifies this device too. */
+  readonly enterKey?: (() => void) | undefined;
 }
 
 /** Shows a request to verify, or else how this device's own verification stands. */
-export function VerificationNotice({ line, core, verification }: VerificationNoticeProps) {
+export function VerificationNotice({ line, core, verification, enterKey }: VerificationNoticeProps) {
   const state = useStore(verification);
   const look = stateLineOf(line, state);
-  useUnseenEnd(state, look !== undefined, verification);
+  useUnseenEnd(state, look !== undefined, verification, enterKey);
   if (line?.kind === "Request") {
     return (
       <NoticeStrip>
@@ -60,7 +62,12 @@ export function VerificationNotice({ line, core, verification }: VerificationNot
 const toldEnds = new WeakSet<VerificationState>();
 
 /** A verified device has no line of its own, so how its verification of another one came to nothing is told in passing. */
-function useUnseenEnd(state: VerificationState, hasLine: boolean, verification: VerificationStore): void {
+function useUnseenEnd(
+  state: VerificationState,
+  hasLine: boolean,
+  verification: VerificationStore,
+  enterKey: (() => void) | undefined,
+): void {
   const toast = useToast();
   useEffect(() => {
     const text = endTextOf(state);
@@ -75,9 +82,10 @@ function useUnseenEnd(state: VerificationState, hasLine: boolean, verification: 
       toldEnds.add(state);
       return;
     }
-    toast({ kind: "Failure", text });
+    if (enterKey && state.kind === "Refused" && state.error.kind === "NoOtherDevice") enterKey();
+    else toast({ kind: "Failure", text });
     verification.dismiss();
-  }, [state, hasLine, toast, verification]);
+  }, [state, hasLine, toast, verification, enterKey]);
 }
 
 interface RequestLineProps {

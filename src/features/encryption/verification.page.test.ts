@@ -192,7 +192,7 @@ it("gives a stranger's long name one line of the notices", async () => {
   expect((await title.boundingBox())?.height).toBeLessThan(130);
 });
 
-it("leads from a person to this device when that must be verified first", async () => {
+it("leads from a person to this device when that must be verified first, and from there to the recovery key", async () => {
   const request: IncomingRequest = { flowId: "flow", ...people.jonas, isOwnDevice: false };
   core.starts("encryptionNotice", { verification: { kind: "Request", request } });
   const page = await openPage(core);
@@ -205,8 +205,10 @@ it("leads from a person to this device when that must be verified first", async 
   await dialog.getByRole("button", { name: "Verify with another device" }).click();
   await page.getByText("Request sent. Accept it on your other device.").waitFor();
   expect(await dialog.count()).toBe(0);
+
+  core.feeds("encryptionNotice", { recovery: "EnterKey" });
   core.ends("verification", { kind: "NoOtherDevice", message: "no" });
-  await page.getByText("You have no other device that could verify this one.").waitFor();
+  await page.getByRole("dialog", { name: "Enter your recovery key" }).waitFor();
 });
 
 it("shows a person's verification also while recovery is still to be set up", async () => {
