@@ -24,6 +24,7 @@ import type {
   WindowOptions,
 } from "./interface.ts";
 import { BusNotifications } from "./linux/bus-notifications.ts";
+import { followColourScheme } from "./linux/colour-scheme.ts";
 import { askForFile } from "./linux/file-dialogues.ts";
 import { readIdleTime } from "./linux/idle-monitor.ts";
 import { showLauncherBadge } from "./linux/launcher-badge.ts";
@@ -125,6 +126,7 @@ export class Shell implements DesktopShell {
       firstAddress: opensWithEngine(firstWindow) ? pageAddress(firstWindow.entry) : undefined,
       colour,
     });
+    void this.#followDesktopScheme();
     engine.ended.then((exitCode) => this.#engineEnded(exitCode));
     this.engine = this.#setUpEngine();
   }
@@ -155,6 +157,15 @@ export class Shell implements DesktopShell {
       );
     } finally {
       clearTimeout(timer);
+    }
+  }
+
+  async #followDesktopScheme(): Promise<void> {
+    const bus = await this.#bus;
+    try {
+      if (bus) await followColourScheme(bus, (scheme) => this.opener.setDesktopScheme(scheme));
+    } catch (error) {
+      log.info("the desktop doesn't tell whether its reader prefers dark windows", { error });
     }
   }
 

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { openTestBus, type TestBus } from "../../testing/message-bus.ts";
 import type { NotificationEvents } from "../interface.ts";
 import { BusNotifications } from "./bus-notifications.ts";
+import { followColourScheme } from "./colour-scheme.ts";
 import { askForFile } from "./file-dialogues.ts";
 import { readIdleTime } from "./idle-monitor.ts";
 import { busInterface } from "./session-bus.ts";
@@ -164,4 +165,37 @@ it("reads from GNOME how long nobody has touched the computer, and fails elsewhe
   await desktop.export("/org/gnome/Mutter/IdleMonitor/Core", monitor);
   await desktop.ownName("org.gnome.Mutter.IdleMonitor");
   expect(await readIdleTime(reader)).toBe(600_000);
+});
+
+it("hears whether the desktop's reader prefers dark windows, and fails where the desktop doesn't tell", async () => {
+  const own = await openTestBus();
+  const schemes: string[] = [];
+  const follow = () => followColourScheme(own.connect(), (scheme) => schemes.push(scheme));
+  await expect(follow()).rejects.toThrow();
+  const desktop = own.connect();
+  const appearance = "org.freedesktop.appearance";
+  const number = (value: number) => new dbus.Variant("u", value);
+  const settings = dbus.defineInterface({
+    name: "org.freedesktop.portal.Settings",
+    methods: {
+      Read: {
+        in: { namespace: "s", key: "s" },
+        out: { value: "v" },
+        handler: ({ namespace, key }) => {
+          if (`${namespace} ${key}` !== `${appearance} color-scheme`) throw new Error("no such setting");
+          return new dbus.Variant("v", number(1));
+        },
+      },
+    },
+    signals: { SettingChanged: { args: { namespace: "s", key: "s", value: "v" } } },
+  });
+  await desktop.export("/org/freedesktop/portal/desktop", settings);
+  await desktop.ownName("org.freedesktop.portal.Desktop");
+  await follow();
+  expect(schemes).toEqual(["dark"]);
+  settings.emit.SettingChanged?.(appearance, "accent-color", number(2));
+  settings.emit.SettingChanged?.(appearance, "color-scheme", number(2));
+  settings.emit.SettingChanged?.(appearance, "color-scheme", number(0));
+  await expect.poll(() => schemes).toEqual(["dark", "light", "system"]);
+  await own.close();
 });

@@ -73,6 +73,8 @@ export class WindowOpener {
   readonly #link: ProtocolLink;
   readonly #lastClosed = new Listeners<[]>();
   #themeSource: ThemeSource = "system";
+  /** What "system" means, where the desktop says it; the engine knows only the desktop's theme. */
+  #desktopScheme: ThemeSource = "system";
   /** Windows open one after another, so that the engine's targets and the desktop's windows can be told apart. */
   #opening: Promise<unknown> = Promise.resolve();
   #openingWindow: ShellWindow | undefined;
@@ -136,7 +138,16 @@ export class WindowOpener {
 
   setThemeSource(source: ThemeSource): void {
     this.#themeSource = source;
-    for (const window of this.windows) window.setThemeSource(source);
+    for (const window of this.windows) window.setThemeSource(this.#theme);
+  }
+
+  setDesktopScheme(scheme: ThemeSource): void {
+    this.#desktopScheme = scheme;
+    if (this.#themeSource === "system") this.setThemeSource("system");
+  }
+
+  get #theme(): ThemeSource {
+    return this.#themeSource === "system" ? this.#desktopScheme : this.#themeSource;
   }
 
   /** The engine has ended, and every window with it. */
@@ -252,7 +263,7 @@ export class WindowOpener {
   /** Completes once the page has its scripts. */
   #attach(window: ShellWindow, { sessionId, targetId }: EnginePage): Promise<unknown> {
     return window
-      .attach(this.#link.session(sessionId), targetId, this.#themeSource)
+      .attach(this.#link.session(sessionId), targetId, this.#theme)
       .catch((error) => window.destroyed || log.error("a window's page could not be set up", { error }));
   }
 
