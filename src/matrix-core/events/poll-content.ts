@@ -1,8 +1,18 @@
-import { type Content, record, text } from "../matrix-event.ts";
+import { LATEST_MS } from "../event-reader.ts";
+import { type Content, type MatrixEvent, number, record, text } from "../matrix-event.ts";
 import { drawableText } from "../text/drawable.ts";
 
-/** When a poll ends by itself. Matrix has no word for it, so other clients see the end that we send then. */
-export const POLL_ENDS_AT = "io.talvero.poll_ends_at";
+/** For how long a poll takes votes. Matrix has no word for it, so other clients see the end that we send then. */
+const DURATION = "io.talvero.poll_duration";
+
+/**
+ * When a poll ends by itself. It runs from when the homeserver got it: its maker may have been without a network for long, or
+ * have a wrong clock. One that is to end at no time that a calendar has does not end by itself.
+ */
+export function endsAtOf({ origin_server_ts: sentAt }: MatrixEvent, content: Content): number | undefined {
+  const duration = number(content[DURATION]);
+  return duration !== undefined && sentAt + duration <= LATEST_MS ? sentAt + duration : undefined;
+}
 
 /** Both forms of a poll's start: the standard's, and the older one that many clients still write. */
 export function pollOf(content: Content): Content | undefined {
@@ -29,7 +39,7 @@ export function startedPoll(
   question: string,
   answers: readonly string[],
   allowsMultiple: boolean,
-  endsAt: number,
+  durationMs: number,
 ): { readonly type: string; readonly content: Content } {
   const type = "org.matrix.msc3381.poll.start";
   const options = answers.map((answer) => answer.trim()).filter((answer) => answer !== "");
@@ -45,7 +55,7 @@ export function startedPoll(
         answers: options.map((answer, index) => ({ id: `${index + 1}`, ...texts(answer) })),
       },
       ...texts(words),
-      [POLL_ENDS_AT]: endsAt,
+      [DURATION]: durationMs,
     },
   };
 }

@@ -241,8 +241,7 @@ export class OpenTimeline implements CoreTimeline {
     if (!isCompletePoll(question, answers))
       throw new CoreError({ kind: "Failed", message: "the poll is not complete" });
     if (!view.may("CreatePolls")) throw new CoreError({ kind: "Forbidden", message: "you can't start polls here" });
-    const endsAt = Date.now() + durationMs;
-    const { type, content } = startedPoll(question, answers, allowsMultiple, endsAt);
+    const { type, content } = startedPoll(question, answers, allowsMultiple, durationMs);
     const place = threadRootId === undefined ? {} : { thread: placeInThread(threadRootId, context.events) };
     const [transactionId = ""] = outbox.add({
       roomId: view.roomId,
@@ -250,7 +249,7 @@ export class OpenTimeline implements CoreTimeline {
       type,
       content: { ...content, ...relationTo(place) },
     });
-    ownPolls.started(view.roomId, transactionId, endsAt);
+    ownPolls.started(view.roomId, transactionId, Date.now() + durationMs);
   }
 
   async voteInPoll(itemId: ItemId, answers: readonly PollAnswerId[]): Promise<void> {

@@ -1,6 +1,7 @@
 import { Logger } from "../../shared/log.ts";
 import { atTime } from "../at-time.ts";
 import { isRedacted, POLL_END } from "../events/event-kinds.ts";
+import { endsAtOf } from "../events/poll-content.ts";
 import type { Outbox } from "../sending/outbox.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -15,6 +16,7 @@ const AGAIN_MS = 60_000;
 interface RunningPoll {
   readonly roomId: string;
   readonly transactionId: string;
+  /** Where it goes out at once; else its time is longer. */
   readonly endsAt: number;
 }
 
@@ -49,6 +51,8 @@ export function keepOwnPolls(
     await synced;
     if (closing.aborted) return;
     const stored = pollOf(poll);
+    const endsAt = stored && endsAtOf(stored.event, stored.event.content);
+    if (endsAt !== undefined && endsAt > Date.now()) return plan(poll, endsAt);
     try {
       if (stored) {
         const hasEnded = events

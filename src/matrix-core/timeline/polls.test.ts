@@ -158,7 +158,7 @@ test("a vote after the poll's time never counts, also where its maker's app send
       origin_server_ts: time,
       content: { "m.selections": [answer], ...relation },
     });
-  room.take({ event: { ...poll, content: { ...poll.content, "io.talvero.poll_ends_at": endsAt } } });
+  room.take({ event: { ...poll, content: { ...poll.content, "io.talvero.poll_duration": 60_000 } } });
   room.take(
     ...[vote("ada", "a", endsAt - 1), vote("kim", "b", endsAt + 1), vote("eve", "b", endsAt + 2)].map((event) => ({
       event,
@@ -333,6 +333,37 @@ test("a poll ends in time where its maker's machine slept until then", async () 
   // Timers stand still meanwhile.
   vi.setSystemTime(endsAt);
   await vi.advanceTimersByTimeAsync(60_000);
+  expect(ended).toEqual([roomId]);
+  polls.close();
+});
+
+test("a poll that was made without a network runs its whole time from when it is out", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { context, roomId } = room;
+  const hour = 3_600_000;
+  let isOut = false;
+  const outbox = { get: () => (isOut ? undefined : {}) } as Partial<Outbox> as Outbox;
+  const ended: string[] = [];
+  const polls = keepOwnPolls({ ...context, synced: Promise.resolve() }, outbox, async (id) => void ended.push(id));
+  polls.started(roomId, "poll", Date.now() + hour);
+  await vi.advanceTimersByTimeAsync(2 * hour);
+  const content = { "io.talvero.poll_duration": hour };
+  const unsigned = { transaction_id: "poll" };
+  const event = said("", {
+    type: "m.poll.start",
+    sender: context.userId,
+    origin_server_ts: Date.now(),
+    content,
+    unsigned,
+  });
+  room.take({ event });
+  isOut = true;
+  await vi.advanceTimersByTimeAsync(hour - 60_000);
+  expect(ended).toEqual([]);
+  await vi.advanceTimersByTimeAsync(120_000);
   expect(ended).toEqual([roomId]);
   polls.close();
 });

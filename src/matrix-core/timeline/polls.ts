@@ -1,8 +1,7 @@
 import type { PollAnswer, PollCardInfo, PollEndInfo } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
-import { LATEST_MS } from "../event-reader.ts";
 import { isRedacted, POLL_END, POLL_RESPONSE, POLL_START } from "../events/event-kinds.ts";
-import { POLL_ENDS_AT, pollOf, questionOf, wordsOf } from "../events/poll-content.ts";
+import { endsAtOf, pollOf, questionOf, wordsOf } from "../events/poll-content.ts";
 import type { RoomView } from "../events/room-view.ts";
 import { type Content, number, record, text, texts } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
@@ -36,7 +35,7 @@ export function pollCardOf(stored: StoredEvent, content: Content, sources: ItemS
     hasVoted: answers.some((answer) => answer.isChosen),
     isDisclosed,
     showsResults: isDisclosed || hasEnded,
-    endsAtMs: endsAtOf(content),
+    endsAtMs: endsAtOf(stored.event, content),
     canEnd: !hasEnded && stored.event.event_id !== "" && mayEnd(stored, view),
   });
 }
@@ -65,12 +64,6 @@ export function pollEndOf(end: StoredEvent, sources: ItemSources): PollEndInfo |
     winners: winners.map((answer) => answer.text),
     winnerPercent: totalVotes === 0 ? 0 : (winners[0]?.percent ?? 0),
   };
-}
-
-/** A poll that is to end at no time that a calendar has does not end by itself. */
-function endsAtOf(content: Content): number | undefined {
-  const time = number(content[POLL_ENDS_AT]);
-  return time !== undefined && time <= LATEST_MS ? time : undefined;
 }
 
 /** How many answers a vote may name. */
@@ -102,7 +95,7 @@ function countOf(stored: StoredEvent, content: Content, responses: readonly Stor
   const most = mostOf(poll);
   // Its maker's app may have been closed as the time ran out, and have sent the end late.
   const end = endOf(stored, responses, view)?.event.origin_server_ts ?? Number.POSITIVE_INFINITY;
-  const endsAt = endsAtOf(content) ?? Number.POSITIVE_INFINITY;
+  const endsAt = endsAtOf(stored.event, content) ?? Number.POSITIVE_INFINITY;
   const first = endsAt <= Date.now() ? Math.min(end, endsAt) : end;
   const endedAt = first === Number.POSITIVE_INFINITY ? undefined : first;
 
