@@ -60,10 +60,7 @@ export class DeviceListStore implements ReadableStore<DeviceListState> {
   /** Over once the homeserver has the name; the list shows it at once, and is read again meanwhile. */
   async rename(deviceId: DeviceId, name: string): Promise<void> {
     await this.#core.renameDevice(deviceId, name);
-    const state = this.#state;
-    if ("devices" in state && state.devices)
-      this.#set({ ...state, devices: state.devices.map((one) => (one.id === deviceId ? { ...one, name } : one)) });
-    void this.read();
+    this.#showAs((devices) => devices.map((one) => (one.id === deviceId ? { ...one, name } : one)));
   }
 
   /** How the homeserver wants the device's sign-out confirmed. */
@@ -71,15 +68,22 @@ export class DeviceListStore implements ReadableStore<DeviceListState> {
     return this.#core.deviceSignOutRoute(deviceId);
   }
 
-  /** Over once the homeserver has signed the device out. It leaves the list as soon as that is read again. */
+  /** Over once the homeserver has signed the device out, as a rename is. */
   async signOut(deviceId: DeviceId, password: string): Promise<void> {
     await this.#core.signOutDevice(deviceId, password);
-    void this.read();
+    this.#showAs((devices) => devices.filter((one) => one.id !== deviceId));
   }
 
   close(): void {
     for (const stop of this.#stops) stop();
     this.#forget();
+  }
+
+  /** Shows what the homeserver has just taken, and reads the list again. */
+  #showAs(change: (devices: readonly OwnDevice[]) => readonly OwnDevice[]): void {
+    const state = this.#state;
+    if ("devices" in state && state.devices) this.#set({ ...state, devices: change(state.devices) });
+    void this.read();
   }
 
   #forget(): void {

@@ -85,6 +85,7 @@ test("only the latest reading of the devices counts, and the list before stays m
   expect(devices.snapshot()).toEqual({ kind: "Reading", devices: [{ ...device("B"), name: "new" }] });
   await renamed;
   await devices.signOut("B", "secret");
+  expect(devices.snapshot()).toEqual({ kind: "Reading", devices: [] });
   (await reading).refuse("Network");
   await vi.waitFor(() => expect(devices.snapshot()).toMatchObject({ kind: "Failed", error: { kind: "Network" } }));
 
