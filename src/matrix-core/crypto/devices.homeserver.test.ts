@@ -5,7 +5,7 @@ import { plainSession } from "../../testing/plain-session.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { deviceOperations } from "./devices.ts";
 
-test("a device is signed out although the homeserver's answer is lost, and not where it wasn't", async () => {
+test("a device is named and signed out although the homeserver's answer is lost, and not where it wasn't", async () => {
   const proxy = await openHomeserverProxy(inject("homeserver"));
   onTestFinished(() => proxy.close());
   const kim = await newAccount(proxy.address, "kim");
@@ -14,7 +14,12 @@ test("a device is signed out although the homeserver's answer is lost, and not w
   const other = await kim.call<Registration>("POST", "/login", { type: "m.login.password", identifier, password });
   const session = plainSession(kim);
   onTestFinished(session.close);
-  const { signOutDevice } = deviceOperations(session.context, {} as CryptoLink, "Password");
+  const { renameDevice, signOutDevice } = deviceOperations(session.context, {} as CryptoLink, "Password");
+  proxy.intercept((method, path) => (method === "PUT" && path.includes("/devices/") ? "Lost" : undefined));
+  await renameDevice(other.device_id, "Old laptop");
+  proxy.intercept((method) => (method === "PUT" ? { status: 502, body: "bad gateway" } : undefined));
+  await expect(renameDevice(other.device_id, "Phone")).rejects.toMatchObject({ kind: "Server" });
+
   /** The first request only asks for the password. */
   const failSecond = (how: "Lost" | { status: number; body: string }): void => {
     let asked = 0;
