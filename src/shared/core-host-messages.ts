@@ -49,7 +49,7 @@ export type FromCoreHost =
   | { readonly type: "fileSaved"; readonly id: number; readonly error?: Rejection }
   | { readonly type: "alertReplied"; readonly id: number; readonly error?: Rejection }
   | { readonly type: "alertMarkedRead"; readonly id: number; readonly marked: boolean; readonly error?: Rejection }
-  /** While stopping: the session is closed, so nothing of the reader's is under way any more. */
+  /** The session is closed, by the stop or for good: nothing of the reader's is under way any more. */
   | { readonly type: "sessionClosed" }
   /** The process ends right after. */
   | { readonly type: "stopped" };

@@ -235,7 +235,7 @@ export class AppWindows {
 
   #openWorkspace(): void {
     const { run, opening, rendererLog, settings, shell, host, isQuitting, quit, failStart } = this.#parts;
-    const { diagnostics, icons, zoom, chooseTheme } = this.#services;
+    const { diagnostics, broker, icons, zoom, chooseTheme } = this.#services;
     const hidden = opening === "Hidden";
     const openAddress = (url: string): Promise<boolean> => openInBrowser(url, openWithSystem);
     const restartToUpdate = async (): Promise<void> => {
@@ -277,7 +277,11 @@ export class AppWindows {
     host.onOpenBrowser(async (url) => {
       if (!(await openAddress(url))) host.browserFailed(url);
     });
-    host.onSessionClosed(() => isQuitting() && window.hide());
+    host.onSessionClosed(() => {
+      // Whoever signs out leaves none of their messages on the desktop.
+      broker.close();
+      if (isQuitting()) window.hide();
+    });
     followWindowClose(
       window,
       () => ({

@@ -66,7 +66,7 @@ export class CoreHostProcess {
     return this.#addresses.add(listener);
   }
 
-  /** While stopping: the reader's session is closed, the key backup included. */
+  /** The reader's session is closed, by the stop or for good; the key backup is done by then. */
   onSessionClosed(listener: () => void): Stop {
     return this.#sessionClosed.add(listener);
   }

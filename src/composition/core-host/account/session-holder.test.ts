@@ -248,7 +248,7 @@ describe("signing out", () => {
     [true, { kind: "SignedOut" }],
     [false, { kind: "SignedOut", notice: "ServerNotReached" }],
   ])("ends the streams, then the session; confirmed by the server: %s", async (confirmed, expected) => {
-    const { core, page } = await runSignedIn();
+    const { core, page, toMain } = await runSignedIn();
     core.gives("app", "signOut", confirmed);
     const account = page.follow("account");
     const friends = page.follow("friends");
@@ -259,6 +259,7 @@ describe("signing out", () => {
     expect(core.calls[0]).toBe("session.followFriends closed");
     expect(core.calls.slice(-2)).toEqual(["app.signOut", "session.close"]);
     expect([account.items.slice(-2), account.end]).toEqual([[{ kind: "SigningOut" }, expected], undefined]);
+    expect(toMain.at(-1), "what the desktop shows of the reader's goes too").toEqual({ type: "sessionClosed" });
   });
 
   it("is done once, however often the reader asks, and nobody resumes meanwhile what it opened", async () => {

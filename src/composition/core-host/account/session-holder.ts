@@ -351,7 +351,7 @@ export class SessionHolder {
       this.#end();
       const isOwn = reason === "SignedOut";
       this.#setAccount(isOwn ? signedOut() : signedOut("SessionEnded", record.session.homeserver()));
-      this.#work.start("closing the ended session", () => record.session.close());
+      this.#work.start("closing the ended session", () => this.#closeForGood(record.session));
     }
   }
 
@@ -405,10 +405,18 @@ export class SessionHolder {
       if (!confirmedByServer) notice = "ServerNotReached";
     } finally {
       try {
-        await session.close();
+        await this.#closeForGood(session);
       } finally {
         this.#setAccount(signedOut(notice));
       }
+    }
+  }
+
+  async #closeForGood(session: CoreSession): Promise<void> {
+    try {
+      await session.close();
+    } finally {
+      this.#toMain({ type: "sessionClosed" });
     }
   }
 }
