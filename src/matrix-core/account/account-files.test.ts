@@ -18,9 +18,10 @@ import { openSecretStore, type SecretStore } from "../secrets/secret-store.ts";
 import { Vault } from "../secrets/vault.ts";
 import { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
+import { OWN_TABLES } from "../storage/own-tables.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { AccountStore } from "./account-files.ts";
-import type { SessionRecord } from "./own-file.ts";
+import { OWN, type SessionRecord } from "./own-file.ts";
 
 const KIM: SessionRecord = { userId: "@kim:x", deviceId: "ONE", baseUrl: "https://x", way: "Password" };
 const ADA: SessionRecord = { ...KIM, userId: "@ada:x" };
@@ -43,6 +44,17 @@ afterEach(() => {
 
 const begin = async (record: SessionRecord) => (await accounts.create(record, TOKENS)).close();
 const folders = () => readdirSync(root).filter((name) => name.startsWith("account"));
+
+test("the account's own file is small again once a large picture has gone out", async () => {
+  await begin(KIM);
+  const file = join(root, "account", OWN);
+  for (const picture of ["a".repeat(5_000_000), undefined]) {
+    const own = new Database(file, OWN_TABLES);
+    keepValue(own, "picture", picture);
+    own.close();
+    expect(statSync(file).size > 5_000_000).toBe(picture !== undefined);
+  }
+});
 
 test("keeps an account until it is removed, in files that only the reader opens", async () => {
   expect(await accounts.open()).toBeUndefined();

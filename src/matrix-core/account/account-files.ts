@@ -115,7 +115,8 @@ export class AccountStore {
     await mkdir(fresh, { recursive: true, mode: 0o700 });
     const aside = asideOf(this.#folder);
     const key = randomBytes(32);
-    const own = new Database(join(fresh, OWN), OWN_TABLES);
+    // A picture on its way to the homeserver lies in it for a while, and every start reads the whole file.
+    const own = new Database(join(fresh, OWN), OWN_TABLES, { shrinks: true });
     try {
       const vault = new Vault(key);
       const taken = await takeEarlierWords(this.#folder, this.#vaultOf(record.userId), { own, vault, folder: fresh });

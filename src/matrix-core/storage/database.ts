@@ -12,6 +12,8 @@ interface DatabaseOptions {
   readonly synchronous?: "NORMAL" | "FULL";
   /** Nobody else may have the file open, this program in another process included. */
   readonly exclusive?: boolean;
+  /** A new file gives back the room that it needs no more, at the cost of slower writes. */
+  readonly shrinks?: boolean;
 }
 
 /**
@@ -30,6 +32,7 @@ export class Database {
     if (file !== ":memory:") keepPrivate(file);
     this.#connection = new DatabaseSync(file, { timeout: 2000 });
     try {
+      if (options.shrinks) this.#connection.exec("PRAGMA auto_vacuum = FULL");
       this.#connection.exec(`
         PRAGMA locking_mode = ${options.exclusive ? "EXCLUSIVE" : "NORMAL"};
         PRAGMA journal_mode = WAL;
