@@ -103,16 +103,17 @@ test("unpinning asks once the card has closed, and with Shift goes through witho
   await page.getByText("The message could not be unpinned: you may not.").waitFor();
 });
 
-test("a card that is as high as the window still hangs from the header's line", async () => {
+test("a card that is as high as the window hangs from the header's line, and goes with a window that gets lower", async () => {
   const messages = Array.from({ length: 30 }, (_, index) => message(people.jonas, `Notice ${index}`));
   const { page, press, dialog } = await open(pinned().starts("pinned", { messages, loading: 0, failed: 0 }));
   await press("Pinned Messages");
   await dialog.getByText("Notice 1", { exact: true }).waitFor();
   const header = page.locator("header").filter({ has: page.getByRole("button", { name: "Pinned Messages" }) });
   const foot = await header.evaluate((bar) => bar.getBoundingClientRect().bottom);
-  const height = await page.evaluate(() => window.innerHeight);
   const ends = () => dialog.evaluate((card) => [card.getBoundingClientRect().top, card.getBoundingClientRect().bottom]);
-  await expect.poll(ends).toEqual([foot - 1, height - 11]);
+  await expect.poll(ends).toEqual([foot - 1, 800 - 11]);
+  await page.setViewportSize({ width: 1280, height: 500 });
+  await expect.poll(ends).toEqual([foot - 1, 500 - 11]);
 });
 
 test("whoever may not change the pins can only read them", async () => {

@@ -1,10 +1,10 @@
-import { type KeyboardEvent, type ReactNode, useState } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import { tabStopsOf } from "../dialogs/tab-stops.ts";
 import type { GlyphName } from "../glyphs/icons.ts";
 import { CardHead } from "./card-head.tsx";
 import { FloatingCard } from "./floating-card.tsx";
 import styles from "./header-card.module.css";
-import { clientSize, heightOnLine } from "./placing.ts";
+import { heightOnLine } from "./placing.ts";
 import type { CardOpening } from "./use-card-opening.ts";
 import { useTileFocus } from "./use-tile-focus.ts";
 
@@ -35,7 +35,6 @@ function leaveToOpener(event: KeyboardEvent, opener: CardOpening["opener"]): voi
 export function HeaderCard({ glyph, title, width, opening, children }: HeaderCardProps) {
   const { under, opener, close } = opening;
   const tileFocus = useTileFocus();
-  const [maxHeight] = useState(() => heightOnLine(under, clientSize().height));
   return (
     <FloatingCard
       anchor={{ kind: "OnLineRightEdge", target: under }}
@@ -50,7 +49,7 @@ export function HeaderCard({ glyph, title, width, opening, children }: HeaderCar
       <div
         ref={tileFocus}
         className={styles.column}
-        style={{ maxHeight: `calc(${maxHeight}px - 2 * var(--size-line))` }}
+        style={{ maxHeight: `calc(${heightOnLine(under)} - 2 * var(--size-line))` }}
       >
         <CardHead glyph={glyph} title={title} />
         {children}

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { besideSide, type CardAnchor, heightOnLine, placeCard, placeTooltip } from "./placing.ts";
+import { besideSide, type CardAnchor, placeCard, placeTooltip } from "./placing.ts";
 
 const WINDOW = { width: 1000, height: 800 };
 const CARD = { width: 100, height: 60 };
@@ -64,8 +64,6 @@ describe("placeTooltip", () => {
   });
 });
 
-it("finds the roomier side of a target and the room under a bar", () => {
+it("finds the roomier side of a target", () => {
   expect([besideSide(at(400), 1000), besideSide(at(480), 1000)]).toEqual(["Right", "Left"]);
-  expect(heightOnLine({ left: 0, width: 1, top: 32, height: 48 }, 800)).toBe(710);
-  expect(heightOnLine({ left: 0, width: 1, top: 32, height: 48 }, 60)).toBe(0);
 });

@@ -176,9 +176,9 @@ export function columnToBarFoot(button: Element | null | undefined): TargetBox |
   return { left, width, top, height };
 }
 
-/** The greatest height of a card that hangs on the bar's line. */
-export const heightOnLine = (bar: TargetBox, clientHeight: number): number =>
-  Math.max(0, clientHeight - WINDOW_MARGIN - (bar.top + bar.height - LINE));
+/** The greatest height of a card that hangs on the bar's line, as a style has it: the window may become another one. */
+export const heightOnLine = (bar: TargetBox): string =>
+  `calc(100vh - ${WINDOW_MARGIN + bar.top + bar.height - LINE}px)`;
 
 /** The size of the page's client area. */
 export const clientSize = (): Size => ({
