@@ -43,6 +43,7 @@ test("people's steps reach the encryption layer in their order, and not before i
   const request = { msgtype: VERIFICATION_REQUEST, to: "@kim:a.org", from_device: "D" };
   say("$theirs", "@eve:c.org", "m.room.message", request);
   say("$cancel", "@eve:c.org", "m.key.verification.cancel", answer("$theirs"));
+  say("$theirs", "@eve:c.org", "m.room.message", request);
   say("$others", "@eve:c.org", "m.room.message", { ...request, to: "@ben:b.org" });
   await vi.waitFor(() => expect(asked).toEqual(["@eve:c.org"]));
   known.add("$mine");

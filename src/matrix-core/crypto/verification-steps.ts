@@ -83,7 +83,10 @@ export function openVerificationSteps(options: VerificationStepsOptions): Verifi
     const opened = await crypto();
     const { DeviceId, RoomId, UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
     const { olmMachine } = opened;
-    if (!isRequest && !olmMachine.getVerificationRequest(new UserId(sender), relationOf(content)?.target ?? "")) return;
+    const flowId = isRequest ? event_id : (relationOf(content)?.target ?? "");
+    const runs = olmMachine.getVerificationRequest(new UserId(sender), flowId) !== undefined;
+    // What belongs to none is nobody's business, and a request that came again would end itself.
+    if (isRequest === runs) return;
     const device = text(content.from_device);
     const isKnown = async (id: string) =>
       (await olmMachine.getDevice(new UserId(sender), new DeviceId(id))) !== undefined;
