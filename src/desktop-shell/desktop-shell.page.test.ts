@@ -8,6 +8,7 @@ import { openLoaded, type ShellRun, startShellRun, testPage, until } from "../te
 import type { AppWindow, ChildProgram } from "./interface.ts";
 import { X11Display } from "./linux/x11-display.ts";
 import { startChildProgram } from "./processes/child-program.ts";
+import type { Shell } from "./shell.ts";
 
 /** The page tells what it sees, and does what it is told, over its own bridge object. */
 const BRIDGE: BridgeObject = {
@@ -60,6 +61,7 @@ const PAGE = testPage(
     zooms: () => [...zooms],
     visibility: () => document.visibilityState,
     keyboard: () => document.hasFocus(),
+    dark: () => matchMedia("(prefers-color-scheme: dark)").matches,
     drop: () => ["dragenter", "dragover", "drop"].every((type) =>
       !document.body.dispatchEvent(new DragEvent(type, { cancelable: true, bubbles: true, dataTransfer: new DataTransfer() }))),
     menus: () => {
@@ -142,6 +144,15 @@ afterAll(async () => {
 
 it("takes a theme before its page is there", () => {
   expect(warnings).toEqual([]);
+});
+
+it("goes by what the desktop's reader prefers only while no theme is chosen", async () => {
+  (run.shell as Shell).opener.setDesktopScheme("dark");
+  expect(await inPage("dark")).toBe(false);
+  run.shell.setThemeSource("system");
+  expect(await inPage("dark")).toBe(true);
+  run.shell.setThemeSource("light");
+  expect(await inPage("dark")).toBe(false);
 });
 
 it("takes back a zoom that the engine was quicker with than the page, also before any was chosen", async () => {
