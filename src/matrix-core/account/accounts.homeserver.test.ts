@@ -174,17 +174,22 @@ test("signs out on the server and here, and says when the server did not hear of
   expect(await app.restore()).toBeUndefined();
 });
 
-test("a sign-out that the app's end breaks off is finished by the next start", async () => {
+const LIMITED = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 60_000 } };
+
+test.each([
+  ["the reader's last deed", "/account_data/", LIMITED],
+  ["the homeserver's word", "/logout", "Held" as const],
+])("a sign-out that the app's end breaks off is finished by the next start, where it waited for %s", async (...row) => {
+  const [, waitsFor, answer] = row;
   const { app, session } = await signIn();
   await syncOf(session).reach("Running");
-  const limited = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 60_000 } };
-  proxy.intercept((_, path) => (path.includes("/account_data/") ? limited : undefined));
+  proxy.intercept((_, path) => (path.includes(waitsFor) ? answer : undefined));
   session.ignore("@eve:example.org").catch(() => undefined);
   const signingOut = app.signOut(session).catch(() => undefined);
-  await sleep(500);
+  await sleep(1500);
   app.endCalls();
-  await app.close();
   await signingOut;
+  await app.close();
   proxy.intercept(undefined);
   expect(await (await folder.open()).restore()).toBeUndefined();
   const devices = async () => (await ada.call<{ devices: readonly object[] }>("GET", "/devices")).devices;

@@ -75,6 +75,7 @@ export function openSession(
   const waits = told<number>();
   const recoveryKey = recoveryKeyHolder();
   let endedBy: OpenSession["endedBy"];
+  let isLoggedOut = false;
 
   /** The first reason why the session can't go on is the one that is told. */
   const stopWith = (reason: SessionState): void => {
@@ -221,6 +222,8 @@ export function openSession(
   return {
     session,
     endCalls() {
+      // The next start finishes a sign-out that the homeserver has not confirmed.
+      if (endedBy === "Reader" && !isLoggedOut) endedBy = undefined;
       closing.abort();
       void loop.stop();
       connection.endCalls();
@@ -232,6 +235,7 @@ export function openSession(
     async logOut() {
       files.noteSignOut();
       if (isWithinReach()) await Promise.all([families.allSettled(LAST_WAIT_MS), errandsDone(own, LAST_WAIT_MS)]);
+      if (closing.signal.aborted) return false;
       closing.abort();
       endedBy = "Reader";
       // An answer that is being taken in may wait for the homeserver itself.
@@ -240,6 +244,7 @@ export function openSession(
       await encryption.backUpKeys(BACKUP_WAIT_MS);
       try {
         await logOutOn(connection, record.way);
+        isLoggedOut = true;
         return true;
       } catch (error) {
         log.warn("the homeserver did not confirm the sign-out", { error });
