@@ -1,3 +1,11 @@
+import {
+  DeviceId,
+  initAsync,
+  OlmMachine,
+  RequestType,
+  type RoomMessageRequest,
+  UserId,
+} from "@matrix-org/matrix-sdk-crypto-wasm";
 import { expect, test, vi } from "vitest";
 import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, VERIFICATION_REQUEST } from "../matrix-event.ts";
@@ -11,7 +19,7 @@ test("people's steps reach the encryption layer in their order, and not before i
     olmMachine: {
       getVerificationRequest: (_: unknown, flowId: string) => (known.has(flowId) ? {} : undefined),
       getVerificationRequests: () => [],
-      getDevice: async () => undefined,
+      getDevice: async () => ({}),
       outgoingRequests: async () => [],
       receiveVerificationEvent: async (step: string) => {
         const { event_id, type }: MatrixEvent = JSON.parse(step);
@@ -52,4 +60,41 @@ test("people's steps reach the encryption layer in their order, and not before i
   await vi.waitFor(() => expect(handed).toEqual(["$ready"]));
   learnt.resolve();
   await vi.waitFor(() => expect(handed).toEqual(["$ready", "$theirs", "$cancel"]));
+});
+
+test("of the requests that come together from one person the last counts, and each is called off once", async () => {
+  await initAsync();
+  const olmMachine = await OlmMachine.initialize(new UserId("@kim:a.org"), new DeviceId("K"));
+  const hers = await OlmMachine.initialize(new UserId("@eve:c.org"), new DeviceId("E"));
+  const upload = (await hers.outgoingRequests()).find(({ type }) => type === RequestType.KeysUpload);
+  const { device_keys: keys } = JSON.parse(upload && "body" in upload ? `${upload.body}` : "{}");
+  await olmMachine.updateTrackedUsers([new UserId("@eve:c.org")]);
+  const sent: string[] = [];
+  const heard: string[] = [];
+  const crypto = {
+    olmMachine,
+    outgoingRequestProcessor: {
+      makeOutgoingRequest: async (request: RoomMessageRequest) => void sent.push(request.event_type),
+    },
+    outgoingRequestsManager: { doProcessOutgoingRequests: async () => undefined },
+    onIncomingKeyVerificationRequest: (_: string, flowId: string) => heard.push(flowId),
+  } as unknown as SdkCrypto;
+  const learnKeys = vi.fn(async () => {
+    const { id, type } = olmMachine.queryKeysForUsers([new UserId("@eve:c.org")]);
+    await olmMachine.markRequestAsSent(id, type, JSON.stringify({ device_keys: { "@eve:c.org": { E: keys } } }));
+  });
+  const steps = { userId: "@kim:a.org", crypto: async () => crypto, learnKeys, inTurn: atOnce(1) };
+  const { take } = openVerificationSteps(steps);
+  const ask = (event_id: string): void => {
+    const content = { msgtype: VERIFICATION_REQUEST, to: "@kim:a.org", from_device: "E", methods: ["m.sas.v1"] };
+    const request = { event_id, type: "m.room.message", sender: "@eve:c.org", origin_server_ts: Date.now() };
+    take("!room:a.org", { ...request, content: { ...content, body: "" } });
+  };
+  for (const round of [1, 2, 3, 4]) {
+    for (let each = 1; each <= 20; each += 1) ask(`$${round}-${each}`);
+    await vi.waitFor(() => expect(heard).toHaveLength(round));
+  }
+  expect(heard).toEqual(["$1-20", "$2-20", "$3-20", "$4-20"]);
+  expect(learnKeys).toHaveBeenCalledTimes(4);
+  expect(sent).toEqual(Array(3).fill("m.key.verification.cancel"));
 });

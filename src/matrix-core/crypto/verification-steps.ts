@@ -58,6 +58,8 @@ export function answerSteps({ olmMachine, outgoingRequestProcessor, outgoingRequ
 export function openVerificationSteps(options: VerificationStepsOptions): VerificationSteps {
   const { userId, crypto, learnKeys, inTurn } = options;
   const turns = new Turns();
+  /** Of several requests that wait for their sender's devices only the last one counts. */
+  const newest = new Map<string, string>();
   let yielding: YieldFollower = () => undefined;
 
   /**
@@ -68,6 +70,8 @@ export function openVerificationSteps(options: VerificationStepsOptions): Verifi
   const isOutdone = async (opened: SdkCrypto, roomId: string, person: string): Promise<boolean> => {
     const { UserId, VerificationRequestPhase } = await import("@matrix-org/matrix-sdk-crypto-wasm");
     for (const other of opened.olmMachine.getVerificationRequests(new UserId(person))) {
+      // It would be called off once more.
+      if (other.isCancelled() || other.isDone()) continue;
       if (other.phase() === VerificationRequestPhase.Created) {
         if (other.roomId?.toString() === roomId && userId < person) return true;
         yielding(person);
@@ -92,7 +96,9 @@ export function openVerificationSteps(options: VerificationStepsOptions): Verifi
       (await olmMachine.getDevice(new UserId(sender), new DeviceId(id))) !== undefined;
     // Without the identity only the device would be verified.
     if (isRequest || (device !== undefined && !(await isKnown(device)))) await learnKeys(sender);
-    if (isRequest && (await isOutdone(opened, roomId, sender))) return;
+    // The encryption layer hears nothing of a device that nobody knows, and what runs is not to give way to that.
+    if (isRequest && (device === undefined || !(await isKnown(device)) || (await isOutdone(opened, roomId, sender))))
+      return;
     const step = JSON.stringify({ event_id, type, sender, content, origin_server_ts });
     await inTurn(() => olmMachine.receiveVerificationEvent(step, new RoomId(roomId)));
     if (isRequest) opened.onIncomingKeyVerificationRequest(sender, event_id);
@@ -106,8 +112,14 @@ export function openVerificationSteps(options: VerificationStepsOptions): Verifi
       if (!isRequest && !type.startsWith(VERIFYING)) return;
       if (sender === userId || event.state_key !== undefined) return;
       if (isRequest && (content.to !== userId || Date.now() - event.origin_server_ts > LASTS_MS)) return;
+      if (isRequest) newest.set(sender, event.event_id);
+      const isNewest = () => newest.get(sender) === event.event_id;
       turns
-        .run(sender, () => hand(roomId, event, isRequest))
+        .run(sender, async () => {
+          if (isRequest && !isNewest()) return;
+          await hand(roomId, event, isRequest);
+        })
+        .finally(() => isNewest() && newest.delete(sender))
         .catch((error: unknown) => log.warn("a step of a verification could not be taken", { error }));
     },
 

@@ -36,6 +36,9 @@ interface Running {
   isCompared: boolean;
   /** Held here, as the library goes on with no verification that nobody holds. */
   verification?: RunningVerification;
+  person?: string;
+  /** Takes that person's own request, where both ask at the same time. */
+  goOnWith?: ((accepted: Promise<VerificationRequest>) => void) | undefined;
 }
 
 /**
@@ -56,8 +59,6 @@ export function startVerifying(
   const arrivals = new Listeners<[IncomingRequest]>();
   const state = told<VerifyingState>({ isOwnRunning: false, request: undefined });
   let running: Running | undefined;
-  /** Take the requests of people who ask at the same time as the reader. */
-  const crossed = new Map<string, (accepted: Promise<VerificationRequest>) => void>();
 
   /** The homeserver hands on the requests of ignored people too. */
   const isHeard = ({ userId, isOwnDevice }: IncomingRequest): boolean =>
@@ -85,10 +86,10 @@ export function startVerifying(
     if (flowId === undefined || request.initiatedByMe || request.phase !== VerificationPhase.Requested) return;
     if (answered.has(flowId)) return;
     const { otherUserId: userId, isSelfVerification: isOwnDevice } = request;
-    const goOnWith = crossed.get(userId);
-    if (goOnWith) {
-      crossed.delete(userId);
-      return goOnWith(accept(request));
+    if (running?.goOnWith && running.person === userId) {
+      running.goOnWith(accept(request));
+      running.goOnWith = undefined;
+      return;
     }
     const announced = present({ flowId, userId, displayName: isOwnDevice ? undefined : nameOf(userId), isOwnDevice });
     incoming.set(flowId, { request, told: announced });
@@ -113,10 +114,10 @@ export function startVerifying(
   });
 
   link.verificationSteps.whenYielding((person) => {
+    if (!running?.verification || running.person !== person) return;
     const { promise, resolve } = Promise.withResolvers<VerificationRequest>();
-    if (!running?.verification) return;
     running.verification.goOnWith(promise);
-    crossed.set(person, resolve);
+    running.goOnWith = resolve;
   });
 
   /** Runs the one verification that there may be at a time. */
@@ -133,8 +134,9 @@ export function startVerifying(
     try {
       const request = await open();
       const outcomeOf = isOwn ? outcomeOfOwn : () => outcomeFor(request.otherUserId);
-      const begin = () => link.verificationSteps.begin(request);
+      const { begin } = link.verificationSteps;
       const verification = await runVerification(request, { begin, outcomeOf, onEnd: leave });
+      place.person = request.otherUserId;
       place.verification = verification;
       verification.followStages(({ kind }) => {
         place.isCompared = kind === "Comparing" || kind === "Confirmed";
