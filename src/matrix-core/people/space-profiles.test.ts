@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import type { OwnProfile } from "../../shared/core-port/people.ts";
 import { answering } from "../../testing/answering.ts";
+import { colourPicture } from "../../testing/pictures.ts";
 import { room, space } from "../../testing/records.ts";
 import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
@@ -18,17 +20,22 @@ import { spaceProfileOperations } from "./space-profiles.ts";
 
 const [garden, beds, shed] = [space("Garden").spaceId, room("beds").roomId, room("shed").roomId];
 
-type Refusals = readonly (HomeserverError["kind"] | "Held" | undefined)[];
+type Refusals = readonly (HomeserverError["kind"] | "Held" | "Late" | undefined)[];
 
 /** Kim's space of two channels, in which the rooms answer a change with these refusals. */
 function kimsGarden(refusals: Refusals = [], disk = new Database(":memory:", OWN_TABLES), avatarUrl = "mxc://x/kim") {
   const changes: Content[] = [];
+  const upload = { begins: Promise.withResolvers<void>(), answer: Promise.withResolvers<string>() };
+  let shown: Content = {};
   const profiles: Partial<RoomProfiles> = {
-    ownIn: () => undefined,
+    ownIn: (_, everywhere: Content) =>
+      Object.fromEntries(Object.entries(shown).filter(([field, value]) => value !== everywhere[field])),
     async set(_, change) {
       const kind = refusals[changes.length];
       changes.push(change);
+      shown = { ...shown, ...change };
       if (kind === "Held") return new Promise(() => {});
+      if (kind === "Late") return sleep(50);
       if (kind) throw new HomeserverError({ kind, message: "no" });
     },
   };
@@ -43,7 +50,12 @@ function kimsGarden(refusals: Refusals = [], disk = new Database(":memory:", OWN
     userId: "@kim:x",
     rooms,
     own: disk,
-    homeserver: answering({}),
+    homeserver: answering({
+      upload() {
+        upload.begins.resolve();
+        return upload.answer.promise;
+      },
+    }),
     turns: new Turns(),
     changes: new ChangeFeed(),
     vault: new Vault(new Uint8Array(32)),
@@ -61,7 +73,14 @@ function kimsGarden(refusals: Refusals = [], disk = new Database(":memory:", OWN
   context.changes.publish({ ...changesOf(), missed: false });
   return {
     changes,
+    upload,
     set: (name: string | undefined, kind: "Keep" | "Global") => setSpaceProfile(garden, name, { kind }),
+    setPicture: async () =>
+      setSpaceProfile(garden, undefined, {
+        kind: "Set",
+        bytes: await colourPicture(32, 32, "#287"),
+        mimeType: "image/png",
+      }),
   };
 }
 
@@ -92,4 +111,25 @@ test("a picture that one space alone showed is taken off there by the next start
   void kimsGarden(["Held"], disk, "").set("Kim of the Garden", "Global");
   const { changes } = kimsGarden([], disk, "");
   await vi.waitFor(() => expect(changes).toStrictEqual(Array(3).fill({ avatar_url: undefined })));
+});
+
+test.each([
+  ["another name for the space leaves it a picture", "Keep", "mxc://x/new"],
+  ["the picture of everywhere takes the place of one", "Global", "mxc://x/kim"],
+] as const)("%s that is still on its way up", async (_, kind, picture) => {
+  const { set, setPicture, upload, changes } = kimsGarden();
+  const saving = setPicture();
+  await upload.begins.promise;
+  await set("Kim of the Garden", kind);
+  upload.answer.resolve("mxc://x/new");
+  await saving;
+  expect(Object.assign({}, ...changes)).toMatchObject({ avatar_url: picture });
+});
+
+test("a picture that is chosen while a name goes from room to room takes it along", async () => {
+  const { set, changes } = kimsGarden(["Late"]);
+  const naming = set("Kim of the Garden", "Keep");
+  await vi.waitFor(() => expect(changes).toHaveLength(1));
+  await Promise.all([naming, set("Kim of the Garden", "Global")]);
+  expect(changes.slice(1)).toEqual(Array(3).fill({ displayname: "Kim of the Garden", avatar_url: "mxc://x/kim" }));
 });

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from "node:util";
 import type { OwnProfile, PersonFace, SpacePicture, SpaceProfile } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
@@ -91,6 +90,8 @@ export function spaceProfileOperations(
     const { displayName: displayname, avatarUrl: avatar_url } = own.value ?? {};
     return roomProfiles.ownIn(spaceId, { displayname, avatar_url }) ?? {};
   };
+  /** What is on its way to each space's rooms. */
+  const underWay = new Map<string, Change["change"]>();
   const errands = openErrands<Change, readonly string[]>(context, "space-profiles", {
     about: ({ spaceId }) => spaceId,
     // Another name may have been chosen for the space since. What this one has written there already is none.
@@ -99,17 +100,26 @@ export function spaceProfileOperations(
       const isWritten = Object.entries(contentOf(change)).every(([field, value]) => shown[field] === value);
       return isWritten && before !== undefined ? before : shown;
     },
-    work: spread,
+    async work(ask, errand) {
+      underWay.set(ask.spaceId, ask.change);
+      return spread(ask, errand).finally(() => underWay.delete(ask.spaceId));
+    },
   });
+  /** A picture that follows a name takes its errand's place, so it takes the name along. */
+  const withOthers = (ask: Change): Change => ({ ...ask, change: { ...underWay.get(ask.spaceId), ...ask.change } });
   /** A new picture goes up first. Then it is a change like any other, whose errand is noted before this one ends. */
   const pictures = openErrands<NewPicture, Spreading>(context, "space-pictures", {
     about: ({ spaceId }) => spaceId,
     async work({ picture, shown, ...ask }, errand) {
-      const change = { ...ask.change, avatar_url: await uploadPicture(errand, picture) };
-      // Another device may have chosen something else meanwhile.
-      if (!isDeepStrictEqual(shownIn(ask.spaceId), shown)) return undefined;
-      if (!errand.isBrokenOff) return { spreading: errands.run({ ...ask, change }) };
-      void errands.runInBackground({ ...ask, change });
+      const chosen = { ...ask.change, avatar_url: await uploadPicture(errand, picture) };
+      errand.end.throwIfAborted();
+      // What was chosen since, here or on another device, stays: a name as well as a picture.
+      const now = shownIn(ask.spaceId);
+      const change = Object.fromEntries(Object.entries(chosen).filter(([field]) => now[field] === shown[field]));
+      if (Object.keys(change).length === 0) return undefined;
+      const rest = withOthers({ ...ask, change });
+      if (!errand.isBrokenOff) return { spreading: errands.run(rest) };
+      void errands.runInBackground(rest);
       return undefined;
     },
   });
@@ -144,7 +154,8 @@ export function spaceProfileOperations(
       const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
       const roomIds = [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)];
       const ask = { spaceId, roomIds, change };
-      if (picture.kind !== "Set") return (await errands.run(ask)) ?? [];
+      if (picture.kind === "Global") void pictures.drop((earlier) => earlier.spaceId === spaceId, "Outdated");
+      if (picture.kind !== "Set") return (await errands.run(withOthers(ask))) ?? [];
       const sent = await pictures.run({ ...ask, picture: pictureText(picture.bytes), shown: shownIn(spaceId) });
       return (await sent?.spreading) ?? [];
     },
