@@ -11,6 +11,7 @@ describe("placeCard", () => {
     ["from a point to the right and down", { kind: "Point", x: 50, y: 70 }, { left: 50, top: 70 }],
     ["from a point in the window's corner", { kind: "Point", x: 4, y: 2 }, { left: 4, top: 2 }],
     ["back from a point near the edges", { kind: "Point", x: 950, y: 760 }, { left: 850, top: 700 }],
+    ["inside from a point that is outside", { kind: "Point", x: 1300, y: 760 }, { left: 889, top: 700 }],
     ["beside, on the right", { kind: "Beside", target, gap: 2 }, { left: 452, top: 300 }],
     ["beside, on the asked left", { kind: "Beside", target, gap: 2, side: "Left" }, { left: 298, top: 300 }],
     ["right for want of room left", { kind: "Beside", target: at(20), gap: 2, side: "Left" }, { left: 72, top: 300 }],

@@ -72,8 +72,8 @@ const inside = (start: number, length: number, room: number): number =>
 
 function aroundPoint(point: number, length: number, room: number): number {
   if (point + length <= room - WINDOW_MARGIN) return point;
-  if (point - length >= WINDOW_MARGIN) return point - length;
-  return inside(point, length, room);
+  // A window that has become smaller may have left the point outside.
+  return inside(point - length >= WINDOW_MARGIN ? point - length : point, length, room);
 }
 
 /**
