@@ -15,7 +15,7 @@ test.each<[ComposerCommand, CommandRefusal["reason"], string]>([
   [
     "Msg",
     "Mistyped",
-    "/mgs is no command, so nothing was sent. Did you mean /msg? With a blank before it, it goes out as text.",
+    "/mgs is no command, so nothing was sent. Did you mean /msg? To send it as text, put a space before it.",
   ],
 ])("%s refused as %s: %s", (command, reason, words) => {
   expect(refusalText({ kind: "Refused", command, reason, person: "Kofi", typed: "mgs" })).toBe(words);

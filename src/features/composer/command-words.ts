@@ -23,7 +23,7 @@ export function refusalText(refused: Refused): string {
     case "NotInRoom":
       return `${refused.person} is not ${peopleOffered(command) === "Banned" ? "banned here" : "in this room"}.`;
     case "Mistyped":
-      return `/${refused.typed} is no command, so nothing was sent. Did you mean ${name}? With a blank before it, it goes out as text.`;
+      return `/${refused.typed} is no command, so nothing was sent. Did you mean ${name}? To send it as text, put a space before it.`;
     case "SeveralPeople":
       return `Several people are called ${refused.person}. Mention the one you mean.`;
   }
