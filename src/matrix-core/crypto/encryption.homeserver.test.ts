@@ -435,6 +435,31 @@ test("two people who ask each other at once verify each other", async () => {
   await Promise.all(ways.map((way) => way.close()));
 });
 
+test("emoji confirm nothing that was begun in the other side's name after they were shown", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const [hers, his] = [await device(ada), await device(ben)];
+  await Promise.all([hers.reach("Disabled"), his.reach("Disabled")]);
+  await Promise.all([hers.session.setUpRecovery(), his.session.setUpRecovery()]);
+  const roomId = await hers.session.openDirectMessage(ben.userId);
+  await ben.join(roomId);
+  const asked = follow(await hers.session.verifyPerson(ben.userId));
+  const { flowId } = await his.request();
+  const taken = await his.session.acceptRequest(flowId);
+  const { stages, reach } = follow(taken);
+  await Promise.all([asked.reach("Comparing"), reach("Comparing")]);
+
+  type Sent = { readonly type: string; readonly sender: string; readonly content: object };
+  const path = `/rooms/${encodeURIComponent(roomId)}/messages?dir=b&limit=20`;
+  const sent = async () => (await ada.call<{ chunk: readonly Sent[] }>("GET", path)).chunk;
+  const accepted = async () => (await sent()).filter(({ type }) => type === "m.key.verification.accept").length;
+  const start = (await sent()).find(({ type, sender }) => type.endsWith(".start") && sender === ada.userId);
+  await ada.send(roomId, "m.key.verification.start", start?.content ?? {});
+  await expect.poll(accepted).toBe(2);
+  await taken.confirm();
+  expect(stages.at(-1)).toBe("Failed");
+  await asked.reach("Cancelled");
+});
+
 test("somebody's request that one device has accepted is none any more on the others", async () => {
   const ben = await newAccount(inject("homeserver"), "ben");
   const [first, his] = [await device(ada), await device(ben)];

@@ -32,6 +32,7 @@ it("fails when the reader's answer can't be sent, and tells the other side", asy
     confirm: () => Promise.reject(new Error("no network")),
   };
   const verifier = Object.assign(new EventEmitter(), {
+    inner: { emoji: () => [{ symbol: "🐶", description: "Dog" }] },
     getShowSasCallbacks: () => comparison,
     verify: () => new Promise(() => {}),
   });

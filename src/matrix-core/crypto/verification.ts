@@ -1,8 +1,10 @@
+import { isDeepStrictEqual } from "node:util";
 import type { ShowSasCallbacks, VerificationRequest, Verifier } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import { FINAL_STAGES, type VerificationStage } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
 import type { CoreVerification } from "../interface.ts";
+import type { SdkVerifier } from "../session/sdk-crypto.ts";
 import { told } from "../told.ts";
 
 const log = new Logger("matrix-core/crypto/verification");
@@ -110,7 +112,11 @@ export async function runVerification(
   return {
     followStages: stage.follow,
     async confirm() {
-      const { confirm } = compared();
+      const { confirm, sas } = compared();
+      // Who begins anew in the other side's name, as a homeserver could, would have that confirmed by the emoji from before.
+      const emojis = (verifier as SdkVerifier).inner.emoji()?.map(({ symbol, description }) => [symbol, description]);
+      if (!isDeepStrictEqual(emojis, sas.emoji))
+        return fail(new Error("the emoji are no longer those that were shown"));
       tell({ kind: "Confirmed" });
       // The answer is made once only.
       await confirm().catch(fail);

@@ -1,6 +1,6 @@
-import type { KeysQueryRequest, OlmMachine } from "@matrix-org/matrix-sdk-crypto-wasm";
+import type { KeysQueryRequest, OlmMachine, Sas } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { CryptoEventHandlerMap } from "matrix-js-sdk/lib/crypto-api/CryptoEventHandlerMap.js";
-import type { CryptoApi } from "matrix-js-sdk/lib/crypto-api/index.js";
+import type { CryptoApi, Verifier } from "matrix-js-sdk/lib/crypto-api/index.js";
 import type { Content } from "../matrix-event.ts";
 
 /** What the encryption layer asks of a room. */
@@ -49,4 +49,9 @@ export interface SdkCrypto extends CryptoApi {
   encryptEvent(event: OutgoingStandIn, room: RoomStandIn): Promise<void>;
   on<Name extends keyof CryptoEventHandlerMap>(event: Name, listener: CryptoEventHandlerMap[Name]): this;
   stop(): void;
+}
+
+/** A comparison of emoji, with what it would confirm. That changes where the other side begins anew. */
+export interface SdkVerifier extends Verifier {
+  readonly inner: Pick<Sas, "emoji">;
 }
