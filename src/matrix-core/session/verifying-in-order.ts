@@ -11,11 +11,16 @@ const RETRY_MS = 1000;
  */
 export function verifyingInOrder(send: typeof fetch): typeof fetch {
   const turns = new Turns();
+  /** The encryption layer hands a message out again until it hears that it was taken. */
+  let taken: { readonly path: string; readonly answer: Response } | undefined;
   return (resource, init) => {
-    if (!VERIFYING.test(pathOf(resource))) return send(resource, init);
+    const path = pathOf(resource);
+    if (!VERIFYING.test(path)) return send(resource, init);
     return turns.run("verifying", async () => {
+      if (taken?.path === path) return taken.answer.clone();
       for (let tries = 1; ; tries += 1) {
         const answer = await send(resource, init);
+        if (answer.ok) taken = { path, answer: answer.clone() };
         const isTaken = answer.status < 500 && answer.status !== 429;
         if (isTaken || tries === TRIES) return answer;
         await answer.body?.cancel();
