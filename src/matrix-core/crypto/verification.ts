@@ -11,6 +11,7 @@ const log = new Logger("matrix-core/crypto/verification");
 
 /** Whoever asked for the verification begins to compare; the other side steps in when that doesn't happen. */
 const STEP_IN_MS = 3000;
+const LOOK_MS = 1000;
 
 type FinalKind = "Done" | "DoneThisDeviceUnverified" | "DoneTheirDeviceUnverified";
 
@@ -41,12 +42,14 @@ export async function runVerification(
   let verifier: Verifier | undefined;
   let comparison: ShowSasCallbacks | undefined;
   let stepIn: NodeJS.Timeout | undefined;
+  let timeLook: NodeJS.Timeout | undefined;
   let isOver = false;
 
   const end = (): void => {
     if (isOver) return;
     isOver = true;
     clearTimeout(stepIn);
+    clearInterval(timeLook);
     request.off(VerificationRequestEvent.Change, look);
     onEnd();
   };
@@ -72,6 +75,11 @@ export async function runVerification(
       return;
     }
     comparison = callbacks;
+    // The library takes no answer that comes over a minute after the step before it, and tells nobody until then.
+    timeLook = setInterval(() => {
+      const isOut = request.phase === VerificationPhase.Started && (verifier as SdkVerifier).inner.timedOut();
+      if (isOut) fail(new Error("the emoji were not compared in time"));
+    }, LOOK_MS);
     tell({ kind: "Comparing", emojis: emojis.map(([symbol, description]) => ({ symbol, description })) });
   };
 

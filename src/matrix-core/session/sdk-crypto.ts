@@ -53,5 +53,5 @@ export interface SdkCrypto extends CryptoApi {
 
 /** A comparison of emoji, with what it would confirm. That changes where the other side begins anew. */
 export interface SdkVerifier extends Verifier {
-  readonly inner: Pick<Sas, "emoji">;
+  readonly inner: Pick<Sas, "emoji" | "timedOut">;
 }
