@@ -3,7 +3,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
-import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { livelyAccount, people, reconnect, rooms } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 import { settled } from "../../testing/test-browser.ts";
 import { APP_SETTINGS, bySection, SECTION_SUBSECTIONS, USER_SETTINGS } from "./navigation/sections.ts";
@@ -387,9 +387,7 @@ it("lists the reader's devices, this one first, and renames them", async () => {
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("Your devices could not be loaded. The log holds the details.").waitFor();
   core.answers("devices", DEVICES);
-  for (const sync of ["Offline", "Running"] as const) {
-    core.feeds("account", { kind: "SignedIn", userId: people.mara.userId, sync });
-  }
+  reconnect(core);
   await rows.first().waitFor();
 });
 
