@@ -191,9 +191,13 @@ test.each([
   await signingOut;
   await app.close();
   proxy.intercept(undefined);
+  // The network comes up a while after the app.
+  proxy.disconnect();
   expect(await (await folder.open()).restore()).toBeUndefined();
+  await sleep(1500);
+  proxy.connect();
   const devices = async () => (await ada.call<{ devices: readonly object[] }>("GET", "/devices")).devices;
-  await expect.poll(devices).toHaveLength(1);
+  await expect.poll(devices, { timeout: 15_000 }).toHaveLength(1);
 });
 
 test("lets go out what was sent right before the sign-out", async () => {

@@ -21,7 +21,7 @@ const log = new Logger("matrix-core/account/accounts");
 const OPEN_SERVICE_MS = 700;
 
 /** A session that ends holds the account's files for less. */
-const END_LIMIT_MS = 30_000;
+const END_LIMIT_MS = 60_000;
 
 type AccountOperations = Pick<
   CoreApp,

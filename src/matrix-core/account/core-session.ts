@@ -39,6 +39,8 @@ const SEND_WAIT_MS = 3000;
 const FRESH_MS = 8000;
 /** How long a sign-out waits for all that the reader said and did: it would go with the account's files. */
 const LAST_WAIT_MS = 10_000;
+/** So long the start that finishes a sign-out waits for the network, which can come up after the app. */
+const NETWORK_WAIT_MS = 20_000;
 const STOP_LIMIT_MS = 1000;
 
 const PASSWORD_KEPT_MS = 10 * 60_000;
@@ -233,6 +235,7 @@ export function openSession(
       return endedBy;
     },
     async logOut() {
+      if (files.isSignedOut()) await within(NETWORK_WAIT_MS, loop.synced);
       files.noteSignOut();
       if (isWithinReach()) await Promise.all([families.allSettled(LAST_WAIT_MS), errandsDone(own, LAST_WAIT_MS)]);
       if (closing.signal.aborted) return false;
