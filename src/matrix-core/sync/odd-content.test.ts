@@ -53,7 +53,12 @@ test("whatever strangers write into a room, the sync goes on and every list foll
   const app = openAppParts(context.folder);
   const { operations, close: closeFamilies } = startFamilies(context, {
     app: { ...app, gifKey: { read: async () => undefined } } as unknown as Parameters<typeof startFamilies>[1]["app"],
-    link: { whenOpen: () => undefined, crypto: never, client: never } as unknown as CryptoLink,
+    link: {
+      whenOpen: () => undefined,
+      crypto: never,
+      client: never,
+      verificationSteps: { whenYielding: () => undefined },
+    } as unknown as CryptoLink,
     recoveryKey: recoveryKeyHolder(),
     way: "Password",
     typedPassword: () => undefined,
