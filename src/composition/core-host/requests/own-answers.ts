@@ -57,7 +57,9 @@ export function ownAnswers(account: SessionHolder, holders: Holders): OwnAnswers
 
     sendMarkdown: async (key, markdown, reply) => (await timelines.composer(key)).send(markdown, reply),
     sendFiles: (key, files, caption, reply) =>
-      timelines.inBox(account.signedInSession(), key, (box) => box.sendFiles(files, caption, reply)),
+      timelines.inTimeline(account.signedInSession(), key, (timeline) =>
+        timeline.composer().sendFiles(files, caption, reply),
+      ),
     retrySend: async (key, itemId) => (await timelines.composer(key)).retry(itemId),
     cancelSend: async (key, itemId) => (await timelines.composer(key)).cancel(itemId),
     editMessage: async (key, itemId, markdown, from) => (await timelines.composer(key)).edit(itemId, markdown, from),

@@ -17,7 +17,8 @@ describe("the open timeline", () => {
     core.refuses("timeline", "leave", "Network");
     timeline.cancel();
     await turns();
-    expect(core.calls).toEqual(["timeline.followRows closed", "composer.typing", "timeline.leave", "timeline.close"]);
+    const calls = core.calls.filter((call) => call !== "timeline.composer");
+    expect(calls).toEqual(["timeline.followRows closed", "composer.typing", "timeline.leave", "timeline.close"]);
     expect(core.lastArgs("composer", "typing")).toEqual([false]);
     expect(timeline.end).toBeUndefined();
   });

@@ -23,7 +23,6 @@ interface OpenedTimeline {
   readonly sink: TimelineSink;
   rows?: Follower;
   left: boolean;
-  composer?: CoreComposer;
   /** What the page said last of the reader's typing. */
   typing: boolean;
 }
@@ -34,12 +33,6 @@ const notOpen = (key: TimelineKey): CoreError => refusal(`${nameOf(key)} is not 
 
 const openTimeline = async (session: CoreSession, key: TimelineKey, aroundEventId?: EventId): Promise<CoreTimeline> =>
   isThread(key) ? session.openThread(key.roomId, key.threadRootId) : session.openTimeline(key.roomId, aroundEventId);
-
-async function composerOf(opened: OpenedTimeline): Promise<CoreComposer> {
-  const timeline = await opened.timeline;
-  opened.composer ??= timeline.composer();
-  return opened.composer;
-}
 
 /**
  * Keeps the one room timeline that the page has open and, beside it, one thread of that room. Leaving a timeline lets
@@ -90,7 +83,7 @@ export class TimelineHolder {
   }
 
   async composer(key: TimelineKey): Promise<CoreComposer> {
-    return composerOf(this.#find(key));
+    return (await this.#find(key).timeline).composer();
   }
 
   /** Does something in a timeline that the reader may have left since they asked for it. */
@@ -109,21 +102,10 @@ export class TimelineHolder {
     }
   }
 
-  /** Hands something to the box of a timeline that the reader may have left since they sent it. */
-  async inBox<Outcome>(
-    session: CoreSession,
-    key: TimelineKey,
-    hand: (box: CoreComposer) => Promise<Outcome>,
-  ): Promise<Outcome> {
-    const opened = this.#held(key);
-    if (opened) return hand(await composerOf(opened));
-    return this.inTimeline(session, key, (timeline) => hand(timeline.composer()));
-  }
-
   async setTyping(key: TimelineKey, on: boolean): Promise<void> {
     const opened = this.#find(key);
     opened.typing = on;
-    await (await composerOf(opened)).typing(on);
+    await (await opened.timeline).composer().typing(on);
   }
 
   #held(key: TimelineKey): OpenedTimeline | undefined {
@@ -177,7 +159,7 @@ export class TimelineHolder {
     this.#work.start(`leaving ${nameOf(opened.key)}`, async () => {
       const timeline = await opened.timeline.catch(() => undefined);
       if (timeline === undefined) return;
-      if (opened.typing) await this.#stopTyping(opened);
+      if (opened.typing) await this.#stopTyping(opened.key, timeline);
       try {
         const markerMoved = await timeline.leave();
         logger.debug("the timeline is left", { ...opened.key, markerMoved });
@@ -189,11 +171,11 @@ export class TimelineHolder {
     });
   }
 
-  async #stopTyping(opened: OpenedTimeline): Promise<void> {
+  async #stopTyping(key: TimelineKey, timeline: CoreTimeline): Promise<void> {
     try {
-      await (await composerOf(opened)).typing(false);
+      await timeline.composer().typing(false);
     } catch (error) {
-      logger.warn("the typing notice could not be stopped", { ...opened.key, error });
+      logger.warn("the typing notice could not be stopped", { ...key, error });
     }
   }
 }
