@@ -67,7 +67,7 @@ export async function runVerification(
   };
 
   const compare = (callbacks: ShowSasCallbacks): void => {
-    if (comparison) return;
+    if (comparison || isOver) return;
     const emojis = callbacks.sas.emoji ?? [];
     if (emojis.length === 0) {
       // The other side has numbers only. "They match" would then be said of nothing.
