@@ -8,9 +8,14 @@ export function useReturned(account: Core["account"], returned: () => void): voi
   useEffect(() => followReturns(account, () => run()), [account]);
 }
 
-/** Counts how often the homeserver answers again after it did not: what failed meanwhile is read anew then. */
-export function useReturns(account: Core["account"]): number {
+/**
+ * Counts how often the homeserver answers again after it did not, or only those times at which something `hasFailed`: it is
+ * read anew then.
+ */
+export function useReturns(account: Core["account"], hasFailed = true): number {
   const [count, setCount] = useState(0);
-  useReturned(account, () => setCount((before) => before + 1));
+  useReturned(account, () => {
+    if (hasFailed) setCount((before) => before + 1);
+  });
   return count;
 }

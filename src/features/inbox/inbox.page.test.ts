@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { message, messageLine } from "../../testing/records.ts";
-import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { conversations, livelyAccount, people, reconnect, rooms, spaces } from "../../testing/stories.ts";
 
 const openPage = builtPages();
 
@@ -94,6 +94,8 @@ test("mentions are read page by page, each once, and lead to their message", asy
   await page.getByRole("tab", { name: "Mentions" }).click();
   await page.getByText("The mentions could not be loaded.").waitFor();
   core.answers("inboxMentions", { mentions: [mention("$a", "one")], nextFrom: "next" });
+  reconnect(core);
+  await page.getByText("The mentions could not be loaded.").waitFor({ state: "detached" });
   await page.getByRole("tab", { name: "Unread" }).click();
   for (const key of ["ArrowRight", "Enter"]) await page.keyboard.press(key);
   await page.getByText("Rooftop Garden › Growing").waitFor();
@@ -104,7 +106,7 @@ test("mentions are read page by page, each once, and lead to their message", asy
   await page.getByRole("button", { name: "Load more" }).click();
   const texts = () => inboxOf(page).getByRole("listitem").locator("p").allTextContents();
   await expect.poll(texts).toEqual(["one", "two"]);
-  expect(core.sent("inboxMentions")).toEqual([[], [], ["next"], ["next"]]);
+  expect(core.sent("inboxMentions")).toEqual([[], [], [], ["next"], ["next"]]);
   expect(await page.getByRole("button", { name: "Load more" }).count()).toBe(0);
 
   const removing = core.holds("removeMention");

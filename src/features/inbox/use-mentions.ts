@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import { useReturns } from "../../common/controls/use-returns.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
 import type { InboxMention } from "../../shared/core-port/reading.ts";
@@ -27,7 +28,7 @@ type MentionsState =
     };
 
 /** The messages that mention the reader, page by page. One that is taken off goes at once, until the core refuses. */
-export function useMentions(core: Pick<Core, "inboxMentions" | "removeMention" | "markRead">): {
+export function useMentions(core: Pick<Core, "account" | "inboxMentions" | "removeMention" | "markRead">): {
   readonly state: MentionsState;
   readonly loadMore: () => Promise<void>;
   readonly remove: (mention: ShownMention) => Promise<void>;
@@ -40,7 +41,9 @@ export function useMentions(core: Pick<Core, "inboxMentions" | "removeMention" |
   const [first, setFirst] = useState<Reading>("Reading");
   const [more, setMore] = useState<Reading>("Done");
   const mentions = shown ? withoutWaiting(shown.mentions, ({ eventId }) => eventId, waiting.keys) : [];
+  const returns = useReturns(core.account, first === "Failed");
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies(returns): what failed is read anew.
   useEffect(() => {
     core.inboxMentions().then(
       (page) => {
@@ -52,7 +55,7 @@ export function useMentions(core: Pick<Core, "inboxMentions" | "removeMention" |
         setFirst("Failed");
       },
     );
-  }, [core]);
+  }, [core, returns]);
 
   const takeOff = async ({ eventId }: ShownMention, action: Promise<void>, refused: string): Promise<void> => {
     waiting.add([eventId]);

@@ -3,7 +3,7 @@ import type { MessageLine } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
 import { auditedPages } from "../../testing/audited-page.ts";
-import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { livelyAccount, people, reconnect, rooms } from "../../testing/stories.ts";
 
 const open = auditedPages();
 const { roomId } = rooms.seedlings;
@@ -72,13 +72,17 @@ test("pages are asked for one at a time, and one that failed can be asked for ag
   expect(await dialog.count()).toBe(0);
 });
 
-test("threads that are there stay where the list could not be loaded", async () => {
+test("threads that are there stay where the list could not be loaded, until the homeserver is back", async () => {
   const core = livelyAccount().starts("threadList", [untitled]).refuses("loadMoreThreads", "Network");
   const { press, dialog, until, key } = await open(core);
   await press("Threads");
   await until("The threads could not be loaded.");
   expect(await dialog.getByRole("listitem").count()).toBe(1);
   expect(await dialog.getByRole("button", { name: "Load more" }).count()).toBe(0);
+  core.answers("loadMoreThreads", true);
+  reconnect(core);
+  await dialog.getByText("The threads could not be loaded.").waitFor({ state: "detached" });
+  await dialog.getByRole("listitem").waitFor();
   await key("Escape");
   expect([await dialog.count(), core.sent("markRead")]).toEqual([0, []]);
 });

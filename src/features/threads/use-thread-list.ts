@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { useReturns } from "../../common/controls/use-returns.ts";
 import type { Core, ThreadListing } from "../../common/core/core.ts";
 import { withKeptParts } from "../../common/core/kept-parts.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
@@ -9,7 +10,7 @@ const logger = new Logger("features/threads/use-thread-list");
 
 /** A room's threads as far as they are known. They may come before their page is answered. */
 export interface ThreadListStatus {
-  /** "Refused" is final: the core gives no more of the list. */
+  /** After "Refused" the core gives no more of the list. It is opened anew once the homeserver is back. */
   readonly phase: "Loading" | "Loaded" | "Refused";
   readonly threads: readonly ThreadEntry[];
   /** There is another page to ask for. */
@@ -28,11 +29,12 @@ interface OpenList {
 
 /** Holds the room's thread list open while the card that asks stands. */
 export function useThreadList(
-  core: Pick<Core, "openThreadList">,
+  core: Pick<Core, "account" | "openThreadList">,
   roomId: RoomId,
 ): ThreadListStatus & { readonly loadMore: () => void } {
   const [status, setStatus] = useState(LOADING);
   const current = useRef<OpenList>(undefined);
+  const returns = useReturns(core.account, status.phase === "Refused");
 
   const readPage = useCallback(
     async (open: OpenList | undefined, first: boolean): Promise<void> => {
@@ -58,7 +60,9 @@ export function useThreadList(
     [roomId],
   );
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies(returns): a list that was refused is opened anew.
   useEffect(() => {
+    setStatus(LOADING);
     const open: OpenList = { paging: false };
     current.current = open;
     open.listing = core.openThreadList(roomId, {
@@ -77,7 +81,7 @@ export function useThreadList(
       current.current = undefined;
       open.listing?.close();
     };
-  }, [core, roomId, readPage]);
+  }, [core, roomId, readPage, returns]);
 
   const loadMore = useCallback((): void => void readPage(current.current, false), [readPage]);
   return { ...status, loadMore };
