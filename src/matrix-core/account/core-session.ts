@@ -235,7 +235,11 @@ export function openSession(
       return endedBy;
     },
     async logOut() {
-      if (files.isSignedOut()) await within(NETWORK_WAIT_MS, loop.synced);
+      if (files.isSignedOut()) {
+        // The homeserver may have ended the session already.
+        const ended = new Promise<void>((resolve) => void state.follow(() => resolve()));
+        await within(NETWORK_WAIT_MS, Promise.race([loop.synced, ended]));
+      }
       files.noteSignOut();
       if (isWithinReach()) await Promise.all([families.allSettled(LAST_WAIT_MS), errandsDone(own, LAST_WAIT_MS)]);
       if (closing.signal.aborted) return false;
