@@ -318,7 +318,7 @@ test.each([
     }
     if (!path.endsWith("/hierarchy")) return undefined;
     if (fault === "describes no spaces") return { status: 404, body: { errcode: "M_UNRECOGNIZED" } };
-    return asked() < 3 ? { status: 504, body: "<html>" } : undefined;
+    return ([{ status: 504, body: "<html>" }, "Lost"] as const)[asked() - 1];
   });
   await guest.joinRoom((await owner.inviteLink(space)).address);
   const tree = latest<SpaceTree>((take) => guest.followSpace(space, take));

@@ -48,7 +48,7 @@ export function openSpaceDirectory({ homeserver, rooms: store, closing }: Sessio
   const pageOf = (spaceId: string, from: string | undefined) =>
     askAgain(
       () => homeserver.hierarchy(spaceId, { from, limit: PAGE }).catch(whereNotOffered(() => listedBy(spaceId))),
-      { tries: TRIES, closing },
+      { tries: TRIES, closing, after: ["Network", "Server"] },
     );
   return {
     /** Rooms that the reader may join, by id, with their names. */
