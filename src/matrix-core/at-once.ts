@@ -18,3 +18,10 @@ export function atOnce(most: number): <Result>(job: () => Promise<Result>) => Pr
     }
   };
 }
+
+/** Waits until all have ended, and fails then as the first one that did. */
+export async function allEnded(work: readonly unknown[]): Promise<void> {
+  const outcomes = await Promise.allSettled(work);
+  const failure = outcomes.find((outcome) => outcome.status === "rejected");
+  if (failure) throw failure.reason;
+}

@@ -66,10 +66,9 @@ function startRelay(send: (text: string) => void): void {
       ports.delete(port);
     },
     standIn(text) {
-      void showStandIn(text).then(
-        (isShown) => tell({ kind: "StandInDone", isShown }),
-        () => tell({ kind: "StandInDone", isShown: false }),
-      );
+      void showStandIn(text)
+        .catch(() => false)
+        .then((isShown) => tell({ kind: "StandInDone", isShown }));
     },
   };
 

@@ -1,6 +1,7 @@
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
+import { allEnded } from "../at-once.ts";
 import { atTime } from "../at-time.ts";
 import type { PushRules } from "../attention/push-rules.ts";
 import { PUSH_RULES } from "../attention/reader-wishes.ts";
@@ -124,11 +125,7 @@ export function startInbox(
       async followAlerts(onAlert: (alert: Alert) => void): Promise<Follower> {
         return { close: followAlerts(context, book, attention, rules, onAlert) };
       },
-      async markAllRead(roomIds: readonly string[]): Promise<void> {
-        const marked = await Promise.allSettled(roomIds.map(markRead));
-        const refused = marked.find((outcome) => outcome.status === "rejected");
-        if (refused) throw refused.reason;
-      },
+      markAllRead: (roomIds: readonly string[]): Promise<void> => allEnded(roomIds.map(markRead)),
       roomMode: async (roomId: string): Promise<RoomMode | undefined> => attention.modeOf(roomId),
       setRoomMode: (roomId: string, mode?: RoomMode): Promise<void> => modes.run(present({ roomId, mode })),
       muteUntil: (roomId: string, endMs?: number): Promise<void> =>

@@ -3,6 +3,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
+import { allEnded } from "../at-once.ts";
 import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn, ROLE_LEVELS } from "../events/power-levels.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
 import { pictureText, uploadPicture } from "../media/avatar-upload.ts";
@@ -205,14 +206,12 @@ export function roomSettingsOperations(
       entryOf(roomId);
       const write = (type: string, content: Content, bytes?: Uint8Array): Promise<void> =>
         pieces.run(present({ roomId, type, content, picture: bytes && pictureText(bytes) }));
-      const outcomes = await Promise.allSettled([
+      // Whoever hears of a refusal reads which parts stand.
+      await allEnded([
         name !== undefined && write("m.room.name", { name }),
         topic !== undefined && write("m.room.topic", { topic }),
         picture.kind !== "Keep" && write("m.room.avatar", {}, picture.kind === "Set" ? picture.bytes : undefined),
       ]);
-      // Whoever hears of a refusal reads which parts stand.
-      const refused = outcomes.find((outcome) => outcome.status === "rejected");
-      if (refused) throw refused.reason;
     },
 
     moveChannel: channelMoving(context, book),

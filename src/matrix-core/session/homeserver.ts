@@ -187,9 +187,7 @@ function requestsOver(
   ): Promise<unknown> => {
     const began = Date.now();
     const askOnce = () => request(method, path, { ...options, timeoutMs: SEND_LIMIT_MS }, make);
-    const again = whereRefused(["Network"], () =>
-      askAgain(askOnce, { tries: SENT_AGAIN_TRIES, ...(end && { closing: end }) }),
-    );
+    const again = whereRefused(["Network"], () => askAgain(askOnce, { tries: SENT_AGAIN_TRIES, closing: end }));
     return request(method, path, options, make).catch((error: unknown) => {
       if (Date.now() - began > SENT_AGAIN_MS) throw error;
       return again(error);

@@ -15,7 +15,7 @@ const LONG = /\/(sync|media\/v3\/upload|media\/(v3\/)?(download|thumbnail)\/.*)$
 const ENCRYPTION = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/)/;
 
 /** The steps of verifications. The first one to a person is a message, which the library names by letters and digits alone. */
-export const VERIFYING =
+export const VERIFICATION_STEP =
   /\/(sendToDevice\/m\.key\.verification\.|send\/(m\.key\.verification\.|m\.room\.message\/[A-Za-z0-9]{32}$))/;
 
 /** Questions that are too long for an address. */
@@ -26,6 +26,6 @@ export const pathOf = (resource: Parameters<typeof fetch>[0]): string => new URL
 /** What a request is like, which decides for how long its answer is awaited. */
 export function natureOf(path: string, method: string | undefined): Nature {
   if (LONG.test(path)) return "Long";
-  if (ENCRYPTION.test(path) || VERIFYING.test(path)) return "Encryption";
+  if (ENCRYPTION.test(path) || VERIFICATION_STEP.test(path)) return "Encryption";
   return method === "GET" || ASKED_BY_POST.test(path) ? "Question" : "Change";
 }

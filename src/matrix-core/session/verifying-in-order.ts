@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { pathOf, VERIFYING } from "./request-nature.ts";
+import { pathOf, VERIFICATION_STEP } from "./request-nature.ts";
 import { Turns } from "./turns.ts";
 
 const TRIES = 5;
@@ -15,7 +15,7 @@ export function verifyingInOrder(send: typeof fetch): typeof fetch {
   let taken: { readonly path: string; readonly answer: Response } | undefined;
   return (resource, init) => {
     const path = pathOf(resource);
-    if (!VERIFYING.test(path)) return send(resource, init);
+    if (!VERIFICATION_STEP.test(path)) return send(resource, init);
     return turns.run("verifying", async () => {
       if (taken?.path === path) return taken.answer.clone();
       for (let tries = 1; ; tries += 1) {

@@ -16,7 +16,7 @@ export function waitAfter(error: unknown, failures: number, longestMs = 30_000):
 
 interface AskAgainOptions {
   readonly tries: number;
-  readonly closing?: AbortSignal;
+  readonly closing?: AbortSignal | undefined;
   /** After which failures it is asked again. */
   readonly after?: readonly Refusal["kind"][];
 }
