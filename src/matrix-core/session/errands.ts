@@ -332,6 +332,8 @@ export function openErrands<Ask extends object, Result = void>(
     note(errand);
     errand.outcome = carryOut();
     errand.answer = isQuiet ? Promise.race([errand.outcome, firstWord.promise]) : errand.outcome;
+    // Whoever has had the first word hears of no later refusal.
+    firstWord.promise.then(() => errand.outcome).catch(noteFailure);
     return errand.answer;
   };
   const noteFailure = (error: unknown): void => {
