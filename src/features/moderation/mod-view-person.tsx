@@ -9,7 +9,7 @@ import { copyUserId } from "../../common/controls/menus/clipboard-copy.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
 import { FacePicture } from "../../common/controls/people/face-picture.tsx";
 import { PersonWords } from "../../common/controls/people/person-words.tsx";
-import { banAfterAsking, kickAfterAsking } from "../../common/controls/person-menus/moderating.ts";
+import { moderateAfterAsking } from "../../common/controls/person-menus/moderating.ts";
 import { mayBan, mayKick } from "../../common/controls/person-menus/use-person-moderation.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
@@ -49,14 +49,14 @@ export function ModViewPerson({ host, person, roomId, rights, onMessage, onClose
           label="Kick"
           enabled={rights !== undefined && mayKick(rights)}
           hindrance={hindranceOf(rights, "canKick")}
-          onPress={() => void kickAfterAsking(core, dialogs, toast, roomId, person)}
+          onPress={() => void moderateAfterAsking(core, dialogs, toast, roomId, "Kick", person)}
         />
         <Cell
           icon="Gavel"
           label="Ban"
           enabled={rights !== undefined && mayBan(rights)}
           hindrance={hindranceOf(rights, "canBan")}
-          onPress={() => void banAfterAsking(core, dialogs, toast, roomId, person)}
+          onPress={() => void moderateAfterAsking(core, dialogs, toast, roomId, "Ban", person)}
         />
         <Cell icon="IdSquare" label="Copy ID" enabled onPress={() => void copyUserId(system, toast, person.userId)} />
       </div>

@@ -43,56 +43,49 @@ async function writeAfterAsking(
   }
 }
 
-type AskedModeration = (
+/** What the reader is asked before they moderate somebody. */
+const MODERATIONS = {
+  Kick: {
+    by: "kick",
+    done: "kicked",
+    danger: true,
+    text: (name: string) =>
+      `Are you sure you want to kick ${name} from this room? They will be able to join again with a new invite.`,
+  },
+  Ban: {
+    by: "ban",
+    done: "banned",
+    danger: true,
+    text: (name: string) =>
+      `Are you sure you want to ban ${name}? They will be removed and cannot join again until the ban is lifted.`,
+  },
+  Unban: {
+    by: "unban",
+    done: "unbanned",
+    danger: false,
+    text: (name: string) => `${name} will be able to join this room again.`,
+  },
+} as const satisfies Readonly<Record<ModeratingCommand, object>>;
+
+export const moderateAfterAsking = (
   core: ModeratingCore,
   dialogs: DialogLayerHandle,
   toast: ShowToast,
   roomId: RoomId,
-  person: ModeratedPerson,
+  command: ModeratingCommand,
+  { userId, displayName }: ModeratedPerson,
   reason?: string,
-) => Promise<boolean>;
-
-export const kickAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { userId, displayName }, reason) =>
-  writeAfterAsking(
+): Promise<boolean> => {
+  const name = nameInSentence(displayName);
+  const { by, done, danger, text } = MODERATIONS[command];
+  return writeAfterAsking(
     dialogs,
     toast,
-    {
-      title: `Kick '${nameInSentence(displayName)}'`,
-      text: `Are you sure you want to kick ${nameInSentence(displayName)} from this room? They will be able to join again with a new invite.`,
-      confirmLabel: "Kick",
-      danger: true,
-    },
-    () => core.kick(roomId, userId, reason),
-    `${nameInSentence(displayName)} could not be kicked`,
+    { title: `${command} '${name}'`, text: text(name), confirmLabel: command, danger },
+    () => core[by](roomId, userId, reason),
+    `${name} could not be ${done}`,
   );
-
-export const banAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { userId, displayName }, reason) =>
-  writeAfterAsking(
-    dialogs,
-    toast,
-    {
-      title: `Ban '${nameInSentence(displayName)}'`,
-      text: `Are you sure you want to ban ${nameInSentence(displayName)}? They will be removed and cannot join again until the ban is lifted.`,
-      confirmLabel: "Ban",
-      danger: true,
-    },
-    () => core.ban(roomId, userId, reason),
-    `${nameInSentence(displayName)} could not be banned`,
-  );
-
-export const unbanAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { userId, displayName }, reason) =>
-  writeAfterAsking(
-    dialogs,
-    toast,
-    {
-      title: `Unban '${nameInSentence(displayName)}'`,
-      text: `${nameInSentence(displayName)} will be able to join this room again.`,
-      confirmLabel: "Unban",
-      danger: false,
-    },
-    () => core.unban(roomId, userId, reason),
-    `${nameInSentence(displayName)} could not be unbanned`,
-  );
+};
 
 /** Withdraws a person's invitation. */
 export const revokeAfterAsking = (
@@ -154,20 +147,3 @@ export const changeRoleAfterAsking = (
     `The role of ${nameInSentence(displayName)} was not changed`,
   );
 };
-
-const MODERATIONS: Readonly<Record<ModeratingCommand, AskedModeration>> = {
-  Kick: kickAfterAsking,
-  Ban: banAfterAsking,
-  Unban: unbanAfterAsking,
-};
-
-/** Runs a moderating command of the message box. */
-export const moderateAfterAsking = (
-  core: ModeratingCore,
-  dialogs: DialogLayerHandle,
-  toast: ShowToast,
-  roomId: RoomId,
-  command: ModeratingCommand,
-  person: ModeratedPerson,
-  reason?: string,
-): Promise<boolean> => MODERATIONS[command](core, dialogs, toast, roomId, person, reason);

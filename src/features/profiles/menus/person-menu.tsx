@@ -6,11 +6,7 @@ import type { ProfileHost, WindowPoint } from "../../../common/controls/people/p
 import { ignoreAfterAsking, unignoreAfterAsking } from "../../../common/controls/person-menus/ignore-actions.ts";
 import { useInviteSpaces } from "../../../common/controls/person-menus/invite-spaces.ts";
 import { inviteToSpace } from "../../../common/controls/person-menus/invite-to-space.ts";
-import {
-  banAfterAsking,
-  changeRoleAfterAsking,
-  kickAfterAsking,
-} from "../../../common/controls/person-menus/moderating.ts";
+import { changeRoleAfterAsking, moderateAfterAsking } from "../../../common/controls/person-menus/moderating.ts";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { usePersonModeration } from "../../../common/controls/person-menus/use-person-moderation.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
@@ -79,8 +75,8 @@ function usePersonMenuActions(
     withdrawVerification: () => actions.withdrawVerification(person),
     pickRole: (choice) => void changeRoleAfterAsking(core, dialogs, toast, { roomId, person, choice, readerId }),
     openModView: () => actions.openModView(person, roomId),
-    kick: () => void kickAfterAsking(core, dialogs, toast, roomId, person),
-    ban: () => void banAfterAsking(core, dialogs, toast, roomId, person),
+    kick: () => void moderateAfterAsking(core, dialogs, toast, roomId, "Kick", person),
+    ban: () => void moderateAfterAsking(core, dialogs, toast, roomId, "Ban", person),
     copyUserId: () => void copyUserId(system, toast, userId),
   };
 }

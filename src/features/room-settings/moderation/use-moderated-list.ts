@@ -1,5 +1,5 @@
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
-import { revokeAfterAsking, unbanAfterAsking } from "../../../common/controls/person-menus/moderating.ts";
+import { moderateAfterAsking, revokeAfterAsking } from "../../../common/controls/person-menus/moderating.ts";
 import { moderationWrites } from "../../../common/controls/person-menus/moderation-writes.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useRead } from "../../../common/controls/use-read.ts";
@@ -52,10 +52,12 @@ export function useModeratedList(core: ListCore, roomId: RoomId, kind: ListKind)
 
   if (answer === "Reading") return { kind: "Reading" };
   if ("problem" in answer) return { kind: "Failed", problem: answer.problem };
-  const actAfterAsking = kind === "Invites" ? revokeAfterAsking : unbanAfterAsking;
   return {
     kind: "Read",
     entries: answer,
-    act: ({ person }) => void actAfterAsking(core, dialogs, toast, roomId, person),
+    act: ({ person }) =>
+      void (kind === "Invites"
+        ? revokeAfterAsking(core, dialogs, toast, roomId, person)
+        : moderateAfterAsking(core, dialogs, toast, roomId, "Unban", person)),
   };
 }
