@@ -166,7 +166,7 @@ export function startMessages(options: MessagesOptions) {
     library,
     (roomId) => timelines.isOpen(roomId) || outbox.of(roomId).length > 0,
   );
-  const pins = pinOperations(context, underWay, {
+  const pins = pinOperations(context, {
     load: source.single.bind(source),
     itemOf: (roomId, eventId) => timelines.itemOf(view(roomId), eventId),
   });

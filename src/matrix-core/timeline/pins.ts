@@ -3,13 +3,12 @@ import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import { SEEN_PINS } from "../events/own-data.ts";
 import type { Follower } from "../interface.ts";
-import { texts } from "../matrix-event.ts";
+import { type Content, texts } from "../matrix-event.ts";
 import type { RoomChange } from "../session/changes.ts";
 import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { changeState, takeOwnAccountData } from "../sync/own-step.ts";
+import { changeState, showState, takeOwnAccountData } from "../sync/own-step.ts";
 import { openPinnedList } from "./pinned-list.ts";
-import type { UnderWay } from "./under-way.ts";
 
 const PINNED = "m.room.pinned_events";
 /** So many are remembered: once some of them are unpinned, those behind them are no news. */
@@ -26,10 +25,11 @@ interface Seen {
   readonly pinned: readonly string[];
 }
 
-const withChange = (ids: readonly string[], { eventId, isPinned }: Omit<Pin, "roomId">): readonly string[] => [
-  ...ids.filter((id) => id !== eventId),
-  ...(isPinned ? [eventId] : []),
-];
+const changing =
+  ({ eventId, isPinned }: Pin) =>
+  ({ pinned }: Content): Content => ({
+    pinned: [...texts(pinned).filter((id) => id !== eventId), ...(isPinned ? [eventId] : [])],
+  });
 
 interface PinnedRows {
   /** Loads a message unless it is there; gives whether it is. */
@@ -38,15 +38,13 @@ interface PinnedRows {
 }
 
 /** Rooms' pinned messages. */
-export function pinOperations(context: SessionContext, underWay: UnderWay, rows: PinnedRows) {
+export function pinOperations(context: SessionContext, rows: PinnedRows) {
   const { database, rooms, events, changes } = context;
 
-  const told = (roomId: string): readonly string[] => {
-    const room = rooms.numberOf(roomId);
-    return room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned);
-  };
-  const pinned = (roomId: string): readonly string[] =>
-    underWay.of(roomId, "Pin").reduce(withChange, told(roomId)).toReversed();
+  /** Without what the homeserver has yet to take. */
+  const told = (roomId: string): readonly string[] =>
+    texts(rooms.state(rooms.numberOf(roomId) ?? 0, PINNED)?.content.pinned);
+  const pinned = (roomId: string): readonly string[] => texts(rooms.contentIn(roomId, PINNED).pinned).toReversed();
   /** Without those that the reader doesn't see because they ignore who wrote them. */
   const shown = (roomId: string): readonly string[] => {
     const ids = pinned(roomId);
@@ -64,28 +62,20 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
   };
   const pinsIn = (roomId: string): RoomPins => {
     const ids = pinned(roomId);
-    const own = new Set(underWay.of(roomId, "Pin").map(({ eventId }) => eventId));
-    const newest = ids.find((id) => !own.has(id));
+    const others = new Set(told(roomId));
+    const newest = ids.find((id) => others.has(id));
     return { pinned: ids, unseen: newest !== undefined && !seen(roomId).includes(newest) };
   };
 
-  /** Tells each change in the room; nothing with it at first, and when the reader pins or ignores somebody. */
+  /** Tells each change in the room; nothing with it at first, and when the reader ignores somebody. */
   const follow = (roomId: string, tell: (change: RoomChange | undefined) => void): Follower => {
     tell(undefined);
-    const unfollowChanges = changes.follow((step) => {
+    const close = changes.follow((step) => {
       const change = step.rooms.get(roomId);
       if (change) tell(change);
       if (step.accountData.includes(IGNORED)) tell(undefined);
     });
-    const unfollowUnderWay = underWay.follow((id) => {
-      if (id === roomId) tell(undefined);
-    });
-    return {
-      close: () => {
-        unfollowChanges();
-        unfollowUnderWay();
-      },
-    };
+    return { close };
   };
   const seeing = openErrands<Seen>(context, "seen-pins", {
     about: ({ roomId }) => roomId,
@@ -97,7 +87,8 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
   });
   /** Holds here at once. The homeserver tells the reader's other devices. */
   const see = (roomId: string): void => {
-    const newest = pinned(roomId).slice(0, SEEN_KEPT);
+    // What the reader takes away is back where that is refused.
+    const newest = [...new Set([...pinned(roomId), ...told(roomId)])].slice(0, SEEN_KEPT);
     const before = seen(roomId);
     if (newest.length === before.length && newest.every((id, index) => id === before[index])) return;
     takeOwnAccountData(context, SEEN_PINS, { pinned: newest }, roomId);
@@ -107,13 +98,12 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
     about: ({ eventId }) => eventId,
     stands: ({ roomId, eventId }) => told(roomId).includes(eventId),
     partOf: ({ roomId }) => ({ roomId, type: PINNED, isState: true }),
-    show: ({ roomId, ...pin }) => underWay.show(roomId, { kind: "Pin", ...pin }),
-    async work({ roomId, ...pin }, errand) {
-      await changeState(errand.context, roomId, PINNED, "", (before) => ({
-        pinned: withChange(texts(before.pinned), pin),
-      }));
+    show: (pin) => showState(context, pin.roomId, PINNED, changing(pin)),
+    async work(pin, errand) {
+      const { roomId } = pin;
       // What the reader pins themselves is no news to them, but what others pinned before stays news.
       if (pin.isPinned && !pinsIn(roomId).unseen) see(roomId);
+      await changeState(errand.context, roomId, PINNED, "", changing(pin));
     },
   });
   const isAboutPins = (change: RoomChange | undefined): boolean =>

@@ -3,8 +3,8 @@ import type { Content } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 
 /**
- * Something that the reader does to a message, or to a room's pins, and the homeserver has not taken yet. Reactions go by the
- * id of the message's row, as there may be no event yet.
+ * Something that the reader does to a message, and the homeserver has not taken yet. Reactions go by the id of the message's
+ * row, as there may be no event yet.
  */
 export type Doing =
   | { readonly kind: "Edit"; readonly content: Content }
@@ -12,14 +12,12 @@ export type Doing =
   | { readonly kind: "Reaction"; readonly key: string; readonly isAdded: boolean }
   | { readonly kind: "Deletion" }
   /** A vote in a poll, or its end. */
-  | { readonly kind: "Response"; readonly response: StoredEvent }
-  /** Done to the room. Whether the message is to be pinned then. */
-  | { readonly kind: "Pin"; readonly eventId: string; readonly isPinned: boolean };
+  | { readonly kind: "Response"; readonly response: StoredEvent };
 
 export type DoingOf<Kind extends Doing["kind"]> = Extract<Doing, { readonly kind: Kind }>;
 
 /**
- * Optimistic updates: what the reader does to messages and rooms, by their ids. It shows at once, in every timeline that
+ * Optimistic updates: what the reader does to messages, by their ids. It shows at once, in every timeline that
  * has them, also in one that is opened meanwhile. When the homeserver refuses it, it is gone again.
  */
 export class UnderWay {
@@ -42,7 +40,7 @@ export class UnderWay {
     };
   }
 
-  /** Hears of every message and room to which something is being done, or no longer. */
+  /** Hears of every message to which something is being done, or no longer. */
   follow(listener: (id: string) => void): () => void {
     return this.#listeners.add(listener);
   }
