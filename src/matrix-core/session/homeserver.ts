@@ -111,16 +111,11 @@ function escaped(id: string): string {
 export function homeserverOver(transport: Transport, userId: string, allowance = new Allowance()): Homeserver {
   const lane = (isBackground: boolean, end?: AbortSignal, leave?: Leave): Homeserver => {
     const { questions, changes } = requestsOver(transport, userId, allowance, isBackground, end, leave);
-    return {
-      ...questions,
-      ...changes,
-      until: (earlier, next = leave) => lane(isBackground, end ? AbortSignal.any([end, earlier]) : earlier, next),
-      get background() {
-        return background;
-      },
-    };
+    const until: Homeserver["until"] = (earlier, next = leave, waits = isBackground) =>
+      lane(waits, end ? AbortSignal.any([end, earlier]) : earlier, next);
+    return { ...questions, ...changes, background, until };
   };
-  const background = lane(true);
+  const background = requestsOver(transport, userId, allowance, true).questions;
   return lane(false);
 }
 
@@ -133,13 +128,12 @@ type Changing = Requests["changes"];
 export interface Questions extends Asking {
   readonly background: Asking;
 }
-export interface Homeserver extends Asking, Changing {
-  readonly background: Homeserver;
+export interface Homeserver extends Questions, Changing {
   /**
    * Gives these requests so that none goes out after `end`. One that has gone out by then is seen through. `leave` is handed
    * each that may change something once there is room for it, and sends it.
    */
-  until(end: AbortSignal, leave?: Leave): Homeserver;
+  until(end: AbortSignal, leave?: Leave, isBackground?: boolean): Homeserver;
 }
 export type Leave = <Answer>(send: () => Promise<Answer>) => Promise<Answer>;
 

@@ -78,8 +78,7 @@ export function writing(
   end = context.closing,
   leave?: Leave,
 ): WritingContext {
-  const own = context.homeserver as Homeserver;
-  return { ...context, homeserver: (isBackground ? own.background : own).until(end, leave) };
+  return { ...context, homeserver: (context.homeserver as Homeserver).until(end, leave, isBackground) };
 }
 
 export interface Family<Operations extends object> {
