@@ -5,7 +5,7 @@ import { present } from "../../shared/core-port/present.ts";
 import { LATEST_MS, readList } from "../event-reader.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
 import { openErrands } from "../session/errands.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { unlessDone } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { givenName } from "../text/given-name.ts";
 import type { CryptoLink } from "./crypto-link.ts";
@@ -25,17 +25,10 @@ export function readDevice(value: unknown): Pick<OwnDevice, "id" | "name" | "las
 export function deviceOperations(context: SessionContext, link: CryptoLink, way: ResumeWay) {
   const { homeserver, userId, deviceId } = context;
   const known = async () => readList((await homeserver.devices()).devices, readDevice);
-  type Known = Awaited<ReturnType<typeof known>>;
-  /** For a request that has failed: it may be done all the same, and only the answer was lost. */
-  const unlessDone = async (error: unknown, isDone: (devices: Known) => boolean): Promise<void> => {
-    const mayBeDone = error instanceof HomeserverError && error.mayBeDone;
-    const devices = mayBeDone ? await known().catch(() => undefined) : undefined;
-    if (!devices || !isDone(devices)) throw error;
-  };
   const signOut = (device: string, auth?: Content): Promise<unknown> =>
     homeserver
       .deleteDevices([device], auth)
-      .catch((error: unknown) => unlessDone(error, (left) => left.every(({ id }) => id !== device)));
+      .catch(unlessDone(async () => (await known()).every(({ id }) => id !== device)));
 
   const toldNames = new Map<string, string | undefined>();
   const names = openErrands<{ readonly device: string; readonly name: string }>(context, "device-names", {
@@ -45,9 +38,9 @@ export function deviceOperations(context: SessionContext, link: CryptoLink, way:
     },
     stands: ({ device }) => toldNames.get(device),
     async work({ device, name }, by) {
-      const isNamed = (devices: Known): boolean =>
-        devices.some((one) => one.id === device && one.name === givenName(name));
-      await by.homeserver.renameDevice(device, name).catch((error: unknown) => unlessDone(error, isNamed));
+      const isNamed = async (): Promise<boolean> =>
+        (await known()).some((one) => one.id === device && one.name === givenName(name));
+      await by.homeserver.renameDevice(device, name).catch(unlessDone(isNamed));
     },
   });
 

@@ -9,8 +9,8 @@ import type { Follower } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { pictureText, uploadPicture } from "../media/avatar-upload.ts";
 import { linkTo } from "../rooms/links.ts";
-import { type Errand, openErrands } from "../session/errands.ts";
-import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
+import { openErrands } from "../session/errands.ts";
+import { unlessDone, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -150,16 +150,9 @@ export function profileOperations(
     }
   });
 
-  const setField = async (by: Errand["homeserver"], field: string, value: string): Promise<void> => {
-    try {
-      await by.setProfileField(field, value);
-    } catch (error) {
-      const mayBeDone = error instanceof HomeserverError && error.mayBeDone;
-      const now = mayBeDone && (await homeserver.profile(userId).catch(() => undefined));
-      // A picture that was removed is no longer in the profile.
-      if (!now || (now[field] ?? "") !== value) throw error;
-    }
-  };
+  // A picture that was removed is no longer in the profile.
+  const isSet = async (field: string, value: string): Promise<boolean> =>
+    ((await homeserver.profile(userId))[field] ?? "") === value;
   const fields = openErrands<Field>(context, "own-profile", {
     about: ({ field }) => field,
     learn: async () => void (await profiles.read(userId)),
@@ -172,7 +165,7 @@ export function profileOperations(
       await turns.run("own profile", async () => {
         const change = { [field]: value };
         await roomProfiles.profileChanges(change);
-        await setField(errand.homeserver, field, value);
+        await errand.homeserver.setProfileField(field, value).catch(unlessDone(() => isSet(field, value)));
         const content = { ...profiles.known(userId), ...change };
         profiles.keepOwn(content);
         tellOwn(content);

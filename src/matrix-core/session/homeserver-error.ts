@@ -90,6 +90,14 @@ export function whereRefused<Result>(
 export const whereNotOffered = <Result>(instead: () => Result): ((error: unknown) => Result) =>
   whereRefused(["NotOffered"], instead);
 
+/** For a `catch`: a request that has failed may be done all the same, where only the answer was lost. */
+export const unlessDone =
+  (isDone: () => Promise<boolean>) =>
+  async (error: unknown): Promise<void> => {
+    const mayBeDone = error instanceof HomeserverError && error.mayBeDone;
+    if (!mayBeDone || !(await isDone().catch(() => false))) throw error;
+  };
+
 /** For a `catch`: goes on with something else where asking the homeserver again would bring nothing else. */
 export const whereRefusedForGood =
   <Result>(instead: (refusal: HomeserverError) => Result) =>

@@ -3,7 +3,7 @@ import { Logger } from "../../shared/log.ts";
 import { type Content, type MatrixEvent, text } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { type Changes, changesOf, roomChange } from "../session/changes.ts";
-import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
+import { unlessDone, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext, WritingContext } from "../session/session-context.ts";
 
 const log = new Logger("matrix-core/sync/own-step");
@@ -217,12 +217,11 @@ const turnOf = (...event: readonly string[]): string => event.join(" ");
 
 /** Gives the new event's id, as far as it is known. */
 async function putState(context: Writer, roomId: string, type: string, key: string, content: Content): Promise<string> {
-  const { event_id } = await context.homeserver.putState(roomId, type, key, content).catch(async (error: unknown) => {
-    const mayBeDone = error instanceof HomeserverError && error.mayBeDone;
-    const now = mayBeDone && (await context.homeserver.stateContent(roomId, type, key).catch(() => undefined));
-    if (!isDeepStrictEqual(now, content)) throw error;
-    return { event_id: "" };
-  });
+  const { homeserver } = context;
+  const isThere = async (): Promise<boolean> =>
+    isDeepStrictEqual(await homeserver.stateContent(roomId, type, key), content);
+  const written = await homeserver.putState(roomId, type, key, content).catch(unlessDone(isThere));
+  const event_id = written?.event_id ?? "";
   // A sync may have been quicker, and have told of somebody's newer one since.
   if (!context.events.byId(event_id)) takeOwnState(context, roomId, type, key, content, event_id);
   return event_id;
