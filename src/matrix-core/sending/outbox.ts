@@ -314,9 +314,9 @@ export class Outbox {
         const wait = await Promise.race([attempt, long.promise]);
         if (wait === "Long") void this.#goOnBeside(next, attempt, end);
         if (!wait || wait === "Long") continue;
-        const waiting = new AbortController();
-        this.#sending.set(roomId, { end: waiting });
-        await this.#pause(wait, waiting.signal);
+        // Whatever the reader says of the room's messages ends the wait.
+        this.#sending.set(roomId, { end });
+        await this.#pause(wait, end.signal);
       }
     } finally {
       this.#sending.delete(roomId);
@@ -331,11 +331,7 @@ export class Outbox {
   ): Promise<void> {
     this.#uploads.set(transactionId, end);
     const wait = await attempt;
-    if (wait) {
-      const waiting = new AbortController();
-      this.#uploads.set(transactionId, waiting);
-      await this.#pause(wait, waiting.signal);
-    }
+    if (wait) await this.#pause(wait, end.signal);
     this.#uploads.delete(transactionId);
     void this.#send(roomId);
   }
