@@ -72,7 +72,7 @@ export function spaceProfileOperations(
         // Without a network the others take nothing either, and each try may take a minute.
         const isOut = error instanceof HomeserverError && error.kind === "Network";
         // Nobody waits for what the app's end broke off.
-        if (errand.isBrokenOff && error instanceof HomeserverError && error.mayPass) {
+        if (errand.cause === "BrokenOff" && error instanceof HomeserverError && error.mayPass) {
           later = error;
           if (isOut) break;
           continue;
@@ -118,7 +118,7 @@ export function spaceProfileOperations(
       const change = Object.fromEntries(Object.entries(chosen).filter(([field]) => now[field] === shown[field]));
       if (Object.keys(change).length === 0) return undefined;
       const rest = withOthers({ ...ask, change });
-      if (!errand.isBrokenOff) return { spreading: errands.run(rest) };
+      if (errand.cause !== "BrokenOff") return { spreading: errands.run(rest) };
       void errands.runInBackground(rest);
       return undefined;
     },

@@ -55,12 +55,12 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
     const { channelId, toId } = asked;
     const by = errand.context;
     const isThere = (): boolean => isListedBy(toId, channelId);
-    if (errand.isLeft && !(await cameAbout(errand, book, isThere))) return;
+    if (errand.cause === "Left" && !(await cameAbout(errand, book, isThere))) return;
     // Whoever moves a channel twice at once still sees it where it first was.
     const places = [asked.fromId, ...placesAround(toId)].filter((id) => id !== toId);
     const fromId = places.find((id) => isListedBy(id, channelId)) ?? asked.fromId;
     // Somebody has moved it on since.
-    if (!isThere() && (errand.isBegun || (errand.isBrokenOff && fromId !== asked.fromId))) return;
+    if (!isThere() && (errand.isBegun || (errand.cause === "BrokenOff" && fromId !== asked.fromId))) return;
     const from = book.entries.get(fromId)?.children?.find((child) => child.roomId === channelId);
     const via = from?.via ?? [serverName];
     const child = { via, ...(from?.isSuggested ? { suggested: true } : {}) };

@@ -85,7 +85,7 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
 
   const work = async (invitation: Invitation, errand: Errand): Promise<void> => {
     const { roomId, userId, as } = invitation;
-    if (!errand.isBegun && !errand.isLeft) await inviteTo(errand, invitation);
+    if (!errand.isBegun && errand.cause !== "Left") await inviteTo(errand, invitation);
     else if (!isInside(await toldMembership(errand, roomId, userId))) return;
     errand.begin();
     if (as) await markDirect(roomId, [userId]);

@@ -121,7 +121,7 @@ export function invitingOperations(
     // One that is on its way yet would come after this.
     await invitations.takeBack(roomId, userId);
     const places = await revokedWith(errand, revocation);
-    if (errand.isLeft && (await toldMembership(errand, places[0] ?? roomId, userId)) === "invite") return;
+    if (errand.cause === "Left" && (await toldMembership(errand, places[0] ?? roomId, userId)) === "invite") return;
     const refusals: HomeserverError[] = [];
     const noteRefusal = whereRefusedForGood((refusal) => void refusals.push(refusal));
     for (const id of places) await putOut(errand, id, userId, reason).then(errand.begin, noteRefusal);

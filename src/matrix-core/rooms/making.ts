@@ -114,11 +114,11 @@ export function openMaking(
       }
     };
     // The homeserver may be at it yet.
-    if (errand.isBrokenOff) await arrivals.until(isThere, BROKEN_OFF_LIMIT_MS);
-    else if (errand.isAgain) await arrivals.until(isThere, LOST_LIMIT_MS);
-    if (errand.isLeft && !(await cameAbout(errand, book, isThere))) return undefined;
+    if (errand.cause === "BrokenOff") await arrivals.until(isThere, BROKEN_OFF_LIMIT_MS);
+    else if (errand.cause === "AskedAgain") await arrivals.until(isThere, LOST_LIMIT_MS);
+    else if (errand.cause === "Left" && !(await cameAbout(errand, book, isThere))) return undefined;
     // It stood, and the reader has left it since on another device.
-    if (errand.isBrokenOff && errand.isBegun && !isThere()) throw unknownHere("room");
+    if (errand.cause === "BrokenOff" && errand.isBegun && !isThere()) throw unknownHere("room");
     const roomId = madeFor(errand) ?? (await create());
     answered.set(errand.id, roomId);
     // Whoever leaves its space before the lists know the room leaves it too.
@@ -136,7 +136,7 @@ export function openMaking(
     };
     const invited = Promise.all(people.map(invite));
     // Whoever waits for the room hears who could not be invited. Else nobody would ask again.
-    if (errand.isBrokenOff || errand.isLeft) await invited;
+    if (errand.cause === "BrokenOff" || errand.cause === "Left") await invited;
     else invited.catch(() => undefined);
     return roomId;
   };

@@ -138,7 +138,7 @@ export function roomSettingsOperations(
     show: ({ roomId }) => book.showLeft([roomId]),
     async work({ roomId }, errand) {
       if (rooms.room(roomId)?.membership !== "join") return;
-      if (errand.isBrokenOff && errand.isBegun && (await isFilledAgain(roomId))) return;
+      if (errand.cause === "BrokenOff" && errand.isBegun && (await isFilledAgain(roomId))) return;
       // First of all: putting out thousands takes hours, in which they would come back.
       await close(roomId, errand).catch(failedAt("JoinRule"));
       await removeOthers(roomId, errand).catch(failedAt("Members"));

@@ -29,9 +29,7 @@ interface Noted<Ask> {
   readonly ask: Ask;
   /** Some of it stands on the homeserver, so the rest is done too, however long that takes. */
   readonly isBegun: boolean;
-  /**
-   * Whoever asked was told that it failed. What of it stands on the homeserver all the same is finished, and no more.
-   */
+  /** Its cause is "Left". */
   readonly isLeft: boolean;
   /** How often it has failed, in all runs. */
   readonly failures: number;
@@ -39,14 +37,19 @@ interface Noted<Ask> {
   readonly stood?: Standing | undefined;
 }
 
+/** How it comes that an errand is carried out. */
+type Cause =
+  | "Asked"
+  /** After a failure that may not have been one, which the next sync would tell. */
+  | "AskedAgain"
+  /** The app's end broke it off, and the reader has not asked for it since: others may have undone what of it was done. */
+  | "BrokenOff"
+  /** Whoever asked was told that it failed. What of it stands on the homeserver all the same is finished, and no more. */
+  | "Left";
+
 /** An errand to whoever carries it out. */
-export interface Errand extends Pick<Noted<never>, "id" | "isBegun" | "isLeft"> {
-  /**
-   * The app's end broke it off, and the reader has not asked for it since: others may have undone what of it was done.
-   */
-  readonly isBrokenOff: boolean;
-  /** It is asked for again after a failure that may not have been one, which the next sync would tell. */
-  readonly isAgain: boolean;
+export interface Errand extends Pick<Noted<never>, "id" | "isBegun"> {
+  readonly cause: Cause;
   /** Says that some of it stands on the homeserver. */
   begin(): void;
   /** The session's, with the requests that change something. */
@@ -94,8 +97,7 @@ interface Manner<Ask, Result> {
 }
 
 interface Running<Ask, Result> extends Noted<Ask> {
-  isBrokenOff: boolean;
-  isAgain: boolean;
+  cause: Cause;
   outcome: Promise<Result>;
   /** What whoever asked waits for. */
   answer: Promise<Result>;
@@ -199,7 +201,7 @@ export function openErrands<Ask extends object, Result = void>(
     isAgain = false,
   ): Promise<Result> => {
     const { ask } = noted;
-    const isBrokenOff = from === "Disk";
+    const isFromDisk = from === "Disk";
     const isQuiet = manner.isQuiet || from === "Background";
     const isAwaited = from === "Reader" && !isQuiet;
     const ending = new AbortController();
@@ -233,8 +235,7 @@ export function openErrands<Ask extends object, Result = void>(
     const errand: Running<Ask, Result> & Errand & { isBegun: boolean; failures: number; stood?: Standing | undefined } =
       {
         ...noted,
-        isBrokenOff,
-        isAgain,
+        cause: noted.isLeft ? "Left" : isFromDisk ? "BrokenOff" : isAgain ? "AskedAgain" : "Asked",
         begin() {
           if (errand.isBegun || ending.signal.aborted) return;
           errand.isBegun = true;
@@ -267,7 +268,7 @@ export function openErrands<Ask extends object, Result = void>(
       return isDeepStrictEqual(now.part, part) && !isChangedBack;
     };
     /** After the app's end how things stand counts before anything is done. */
-    let isToLook = isBrokenOff;
+    let isToLook = isFromDisk;
     const insist = async (): Promise<Result> => {
       for (;;) {
         try {
@@ -295,7 +296,7 @@ export function openErrands<Ask extends object, Result = void>(
     };
     const takeTurn = async (): Promise<Result> => {
       const isKnown = errand.stood !== undefined && (errand.stood.part !== null || !manner.learn);
-      if (!isBrokenOff && manner.stands && !isKnown) {
+      if (!isFromDisk && manner.stands && !isKnown) {
         const isLearned = await manner.learn?.(ask).then(
           () => true,
           () => false,
@@ -308,10 +309,10 @@ export function openErrands<Ask extends object, Result = void>(
     };
     const carryOut = async (): Promise<Result> => {
       // The families are yet being put together.
-      if (isBrokenOff) await undefined;
+      if (isFromDisk) await undefined;
       const hide = manner.show?.(ask);
       try {
-        if (isBrokenOff) await Promise.race([synced, stopped.promise]);
+        if (isFromDisk) await Promise.race([synced, stopped.promise]);
         const result = await (manner.about ? turns.run(`errand ${name} ${keyOf(ask)}`, takeTurn) : takeTurn());
         forget(errand);
         hide?.(true);
@@ -350,15 +351,14 @@ export function openErrands<Ask extends object, Result = void>(
     const isSame = before !== undefined && JSON.stringify(before.ask) === JSON.stringify(ask);
     if (isSame && !before.isLeft) {
       // The reader decides it anew, whatever others have decided since.
-      const stood = before.isBrokenOff ? undefined : standing(ask);
+      const stood = before.cause === "BrokenOff" ? undefined : standing(ask);
       before.stood &&= stood && { ...stood, isLearned: before.stood.isLearned };
-      before.isAgain ||= before.isBrokenOff;
-      before.isBrokenOff = false;
+      if (before.cause === "BrokenOff") before.cause = "AskedAgain";
       return before.answer;
     }
     before?.stop("Outdated");
     // The app may have ended between its request and the answer.
-    if (before?.isBrokenOff) lostAt.set(keyOf(ask), Date.now());
+    if (before?.cause === "BrokenOff") lostAt.set(keyOf(ask), Date.now());
     const id = isSame ? before.id : newId();
     // What is on its way yet may change that.
     const stood = before ? undefined : standing(ask);
