@@ -1,6 +1,6 @@
 import { expect, inject, test } from "vitest";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { latest, syncedReader } from "../../testing/plain-reader.ts";
+import { latest, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 import { rulesOf } from "./push-rules.ts";
 
@@ -86,3 +86,20 @@ test("after signing in as much waits as on the phone, where the last events tell
   const countOf = (roomId: string) => unread()?.find(({ room }) => room.roomId === roomId)?.room.unreadMessages;
   expect(rooms.map(countOf)).toEqual([12, 2, 7]);
 });
+
+test.each(["before it signs in", "later"])(
+  "in a room that an earlier device joined and never opened, a new name that its reader takes %s reads nothing",
+  async (when) => {
+    const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+    const lounge = await ada.createRoom({ name: "lounge", open: true });
+    await kim.join(lounge);
+    await ada.chatter(lounge, 30);
+    const reader = plainReader(kim);
+    if (when === "later") await reader.sync();
+    await kim.setDisplayName("Kim");
+    if (when !== "later") await reader.sync();
+    const name = () => reader.context.rooms.memberIn(lounge, kim.userId)?.event.content.displayname;
+    await until(name, (known) => known === "Kim");
+    expect(latest(reader.followInboxUnread)()).toMatchObject([{ room: { roomId: lounge } }]);
+  },
+);

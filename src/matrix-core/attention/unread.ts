@@ -151,8 +151,8 @@ export function isReplyUnread(reader: Reader, room: number, eventId: string): bo
 }
 
 /**
- * How the reader came to a room, and when. A new name or picture is a member event too; the join lies before those, as far as
- * they are known.
+ * How the reader came to a room, and when. A new name or picture is a member event too, and the join lies before those: none
+ * where it isn't stored, as in a room that was joined long before its reader signed in here.
  */
 export function arrivalOf(
   database: Database,
@@ -165,7 +165,7 @@ export function arrivalOf(
        UNION SELECT event.event FROM own JOIN event ON event.event_id = own.event ->> '$.unsigned.replaces_state'
        WHERE own.event ->> '$.unsigned.prev_content.membership' = 'join')
      SELECT event ->> '$.event_id' AS eventId, event ->> '$.origin_server_ts' AS timestampMs FROM own
-     ORDER BY timestampMs LIMIT 1`,
+     WHERE event ->> '$.unsigned.prev_content.membership' IS NOT 'join'`,
     room,
     userId,
   );
