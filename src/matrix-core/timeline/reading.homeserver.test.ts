@@ -7,7 +7,9 @@ import type { RoomUnread } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRows, openMessages } from "../../testing/open-messages.ts";
+import { Phone } from "../../testing/phone.ts";
 import { until } from "../../testing/plain-session.ts";
+import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 
 const closers: (() => Promise<void>)[] = [];
 afterEach(async () => {
@@ -129,6 +131,27 @@ test("whoever writes has read what others said meanwhile, and finds the line bel
   const again = await follow(room);
   await again.reach((rows) => rows.at(-1)?.body === "later");
   expect(again.outline().slice(-3)).toEqual(["mine", "ReadMarker", "later"]);
+});
+
+test("a room is marked as read on every device though whom the reader ignores wrote last", async () => {
+  const [kim, ada, room] = await pair();
+  const loud = await newAccount(inject("homeserver"), "loud");
+  await loud.join(room);
+  const { markRead, unreadStart, context } = await reader(kim);
+  const news = await ada.say(room, "news");
+  const noise = await loud.say(room, "noise");
+  await until(
+    () => context.events.byId(noise),
+    (event) => event !== undefined,
+  );
+  await new Phone(kim).setData(IGNORED, { ignored_users: { [loud.userId]: {} } });
+  await until(
+    () => ignoredPeople(context.rooms).size,
+    (size) => size === 1,
+  );
+  await markRead(room);
+  expect(await unreadStart(room)).toBeUndefined();
+  expect((await new Phone(kim).reading(room))[1]).toBe(news);
 });
 
 test("what is read without a network is read here at once, and for everybody once the network is back", async () => {

@@ -42,7 +42,7 @@ function waitingIn(context: SessionContext, roomId: string): Waiting | undefined
   const room = rooms.room(roomId);
   const read = room && readPositionOf(database, userId, room.number);
   if (!room || !read) return undefined;
-  const first = firstMessageAfter(database, userId, room.number, read);
+  const first = firstMessageAfter(context, room.number, read);
   const { unseen } = unreadOf(context, room, ignoredPeople(rooms));
   if (!first && unseen === 0) return undefined;
   const beforeGap = read.isExact ? undefined : lastRead(database, userId, room.number);
@@ -78,7 +78,7 @@ export function followUnread(
     const beforeGap = waiting?.beforeGap;
     const firstInGap = (): FirstMessage | undefined => {
       const read = beforeGap && events.placeOf(beforeGap.eventId);
-      const stored = read?.segment ? firstMessageAfter(database, userId, read.room, read) : undefined;
+      const stored = read?.segment ? firstMessageAfter(context, read.room, read) : undefined;
       return stored ?? (asked?.after === beforeGap?.eventId ? asked?.first : undefined);
     };
     const say = (): void => {
@@ -129,20 +129,20 @@ function lastRead(database: Database, userId: string, room: number): FirstMessag
 
 type FirstMessage = Pick<UnreadStart, "eventId" | "timestampMs">;
 
-/** The first message of others after a place in a room's history. */
+/** The first message of others after a place in a room's history, but of nobody whom the reader ignores. */
 function firstMessageAfter(
-  database: Database,
-  userId: string,
+  { database, rooms, userId }: SessionContext,
   room: number,
   { segment, position }: { readonly segment: number; readonly position: number },
 ): FirstMessage | undefined {
   return database.get(
     `SELECT event_id AS eventId, time AS timestampMs FROM event
-     WHERE room = ? AND segment = ? AND position > ? AND sender <> ? AND ${IS_MESSAGE} ORDER BY position LIMIT 1`,
+     WHERE room = ? AND segment = ? AND position > ? AND sender NOT IN (SELECT value FROM json_each(?))
+       AND ${IS_MESSAGE} ORDER BY position LIMIT 1`,
     room,
     segment,
     position,
-    userId,
+    JSON.stringify([userId, ...ignoredPeople(rooms)]),
   );
 }
 
@@ -182,10 +182,17 @@ export function readUpTo(context: SessionContext, room: number): string | undefi
   return read.toSorted((one, other) => (isLater(one, other) ? -1 : 1))[0]?.event_id ?? marker;
 }
 
-function newestEvent({ events, rooms }: SessionContext, roomId: string): string | undefined {
+/** The homeserver refuses receipts for what people say whom the reader ignores. */
+function newestEvent({ database, events, rooms }: SessionContext, roomId: string): string | undefined {
   const room = rooms.numberOf(roomId);
   const live = room === undefined ? undefined : events.live(room);
-  return room === undefined || !live ? undefined : events.stepFrom(room, live.segment, 1);
+  return database.value(
+    `SELECT event_id FROM event WHERE room = ? AND segment = ?
+       AND (state_key IS NOT NULL OR sender NOT IN (SELECT value FROM json_each(?))) ORDER BY position DESC LIMIT 1`,
+    room ?? 0,
+    live?.segment ?? 0,
+    JSON.stringify([...ignoredPeople(rooms)]),
+  );
 }
 
 /** The reader's own receipt as the next sync will tell it, so that the lists show the room read at once. */
