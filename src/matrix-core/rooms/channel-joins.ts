@@ -1,4 +1,5 @@
 import { Logger } from "../../shared/log.ts";
+import { arrivalOf } from "../attention/unread.ts";
 import { backgroundWork } from "../background-work.ts";
 import type { Follower } from "../interface.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
@@ -32,7 +33,7 @@ export function keepChannelsJoined(
   directory: SpaceDirectory,
   arrivals: Arrivals,
 ): Follower {
-  const { homeserver, rooms, userId, closing } = context;
+  const { database, homeserver, rooms, userId, closing } = context;
   const known = new Set(rooms.kept<readonly string[]>(KEPT));
   const isFirstRun = rooms.kept(KEPT) === undefined;
   const end = new AbortController();
@@ -75,14 +76,16 @@ export function keepChannelsJoined(
   };
 
   /** Whether the reader has left a channel, on any device, or was put out. */
-  const wasOut = async (roomId: string): Promise<boolean> => {
-    if (leftWithSpaces(rooms).has(roomId)) return false;
+  const wasOut = async (spaceId: string, roomId: string): Promise<boolean> => {
     // Nobody is told of rooms that they were never in.
     const own =
       rooms.memberIn(roomId, userId)?.event ??
       (await homeserver.background
         .member(roomId, userId)
         .catch(whereRefused(["Forbidden", "NotFound"], () => undefined)));
+    const cameBackAt = arrivalOf(database, userId, rooms.ensure(spaceId))?.timestampMs ?? 0;
+    // They may have come back on another device, and have left it there for itself.
+    if (own && leftWithSpaces(rooms).has(roomId) && own.origin_server_ts < cameBackAt) return false;
     return isOut(own?.content.membership);
   };
 
@@ -113,7 +116,7 @@ export function keepChannelsJoined(
         joining = { roomId, end: own };
         const signal = AbortSignal.any([end.signal, own.signal]);
         try {
-          if ((isInvitedOn(roomId) || (await isOwn(spaceId, roomId, via))) && !(await wasOut(roomId)))
+          if ((isInvitedOn(roomId) || (await isOwn(spaceId, roomId, via))) && !(await wasOut(spaceId, roomId)))
             await askAgain(() => arrivals.joinByItself(roomId, via, signal), {
               tries: TRIES,
               closing: signal,

@@ -296,6 +296,30 @@ test("a space's own channels are joined by themselves, and nothing that its read
   await untilIn(next);
 });
 
+test("a channel that its reader left on another device stays left on the one that had left its space before", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const owner = await syncedReader(ada);
+  const club = await owner.createSpace("Club", "");
+  const boats = await owner.createChannel(club, "boats", "SpaceMembers");
+  const chess = await owner.createChannel(club, "chess", "SpaceMembers");
+  const reader = await syncedReader(kim);
+  reader.keepChannelsJoined();
+  await reader.joinRoom(club);
+  const tree = latest<SpaceTree>((take) => reader.followSpace(club, take));
+  await until(tree, (now) => now?.rooms.length === 2);
+  await reader.leaveSpace(club);
+  await reader.close();
+
+  for (const roomId of [club, boats]) await kim.join(roomId);
+  await kim.leave(boats);
+  const next = plainReader(kim, reader.context.folder);
+  next.keepChannelsJoined();
+  await next.sync();
+  const again = latest<SpaceTree>((take) => next.followSpace(club, take));
+  await until(again, (now) => now?.rooms.some(({ roomId }) => roomId === chess) ?? false);
+  expect(again()?.rooms).toHaveLength(1);
+});
+
 test.each([
   ["fails at first to describe it and to let them in", "rooms"],
   ["describes no spaces", "joinable"],
