@@ -433,6 +433,22 @@ test("a space that was joined a moment ago is left whole, with a channel of whic
   expect(await joined(kim)).toBe(0);
 });
 
+test("a space is left whole though another device goes on joining its channels meanwhile", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const owner = await syncedReader(ada);
+  const space = await owner.createSpace("Club", "");
+  const chess = await owner.createChannel(space, "chess", "SpaceMembers");
+  const boats = await owner.createChannel(space, "boats", "SpaceMembers");
+  for (const roomId of [space, chess]) await kim.join(roomId);
+  await until(treeOf(reader, space), (tree) => tree?.rooms.length === 1);
+  const leaving = failFirst(proxy, /leave/, "Late");
+  const left = reader.leaveSpace(space);
+  await leaving;
+  await kim.join(boats);
+  await left;
+  expect(await joined(kim)).toBe(0);
+});
+
 test("a channel that two people move in the same moment stands in one place", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const [one, other] = [await syncedReader(kim), await syncedReader(ada)];

@@ -31,6 +31,8 @@ interface Leaving {
   readonly roomIds: readonly string[];
   /** By which events the reader was in all of them as they asked. */
   readonly joins: readonly string[];
+  /** Its other channels. The reader's other devices may join them until the space is left. */
+  readonly further?: readonly string[];
 }
 
 export interface LastWords {
@@ -116,7 +118,7 @@ export function openLeaving(
       );
     },
     stands: ({ spaceId, roomIds }) => [spaceId, ...roomIds].some((roomId) => returns.has(ownEvent(roomId)?.event_id)),
-    show: ({ spaceId, roomIds }) => book.showLeft([spaceId, ...roomIds]),
+    show: ({ spaceId, roomIds, further = [] }) => book.showLeft([spaceId, ...roomIds, ...further]),
     async work(leaving, errand) {
       const { spaceId } = leaving;
       rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces(rooms).union(new Set(leaving.roomIds))]);
@@ -145,6 +147,9 @@ export function openLeaving(
       }
       await leaveBy(errand, spaceId, wasIn);
       errand.begin();
+      // By the next start the reader may have come to one of them for itself.
+      const late = errand.cause === "BrokenOff" ? [] : (leaving.further ?? []);
+      for (const roomId of late) if (isIn(roomId, true)) await leaveOne(roomId);
       if (failure) throw failure.reason;
     },
   });
@@ -153,14 +158,14 @@ export function openLeaving(
     leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId));
   arrivals.follow((roomId) => void stay(roomId));
 
-  const leaveFrom = (spaceId: string, partIds: readonly string[]): Promise<void> => {
+  const leaveFrom = (spaceId: string, partIds: readonly string[], further?: readonly string[]): Promise<void> => {
     // The old rooms of those that were upgraded would be back on the lists, unless the reader only declines to go on.
     const earlier = withEarlierRooms(book.entries, [spaceId, ...partIds].filter(book.joined))
       .map((room) => room.summary.roomId)
       .filter((id) => id !== spaceId && goesOnElsewhere(book.entries, id));
     const roomIds = [...new Set([...partIds, ...earlier])];
     const joins = [spaceId, ...roomIds].flatMap((roomId) => ownEvent(roomId)?.event_id ?? []);
-    return leavings.run({ spaceId, roomIds, joins });
+    return leavings.run({ spaceId, roomIds, joins, ...(further && { further }) });
   };
 
   return {
@@ -174,7 +179,8 @@ export function openLeaving(
       // Whoever came a moment ago may be in channels of which no list knows yet.
       const listed = [mapped, ...mapped.categories].flatMap(({ children }) => children.map(({ roomId }) => roomId));
       const goingToo = [...parts, ...listed.filter(arrivals.isOnTheWay)].filter((id) => !kept.has(id));
-      return leaveFrom(spaceId, goingToo);
+      const further = listed.filter((id) => !(kept.has(id) || goingToo.includes(id) || book.joined(id)));
+      return leaveFrom(spaceId, goingToo, further);
     },
     /** It is left as a space without channels is, and an invitation is declined so. */
     leaveRoom: (roomId: string): Promise<void> => leaveFrom(roomId, []),
