@@ -538,3 +538,30 @@ test("an upload that stands still is begun anew by itself, and one that moves on
   uploads[1]?.ends();
   await vi.waitFor(() => expect(sent).toContain("plan.txt"));
 });
+
+test("what waited for the network is encrypted once a sync has told who has come to the room meanwhile", async () => {
+  const { context } = room;
+  context.rooms.setState(room.room, {
+    type: "m.room.encryption",
+    event_id: "$encryption",
+    state_key: "",
+    sender: "@ada:test",
+    origin_server_ts: 0,
+    content: { algorithm: "m.megolm.v1.aes-sha2" },
+  });
+  const encrypt = vi.spyOn(context.encryption, "encrypt");
+  room.takeMissed();
+  vi.setSystemTime(Date.now() + 1000);
+  const send = vi.fn<Send>().mockRejectedValueOnce(new HomeserverError({ kind: "Network", message: "no answer" }));
+  write(outboxOver(send.mockResolvedValue({ event_id: "$sent" })), "on the train");
+  await settle();
+  expect(encrypt).toHaveBeenCalledTimes(1);
+
+  vi.setSystemTime(Date.now() + 1000);
+  context.network.back();
+  await settle();
+  expect(encrypt).toHaveBeenCalledTimes(1);
+  room.takeMissed();
+  await settle();
+  expect(send).toHaveBeenCalledTimes(2);
+});

@@ -113,6 +113,8 @@ export class Outbox {
   readonly #tries = new Map<string, Tries>();
   readonly #listeners = new Listeners<[string]>();
   readonly #unfollow: () => void;
+  /** When a message last found no network. */
+  #offlineAt = Number.NEGATIVE_INFINITY;
 
   constructor(context: SessionContext, ids: ItemIds) {
     this.#context = context;
@@ -375,7 +377,7 @@ export class Outbox {
         ? await this.#uploaded(message, message.file, isEncrypted, tries, end, onLong)
         : message.content;
       step = "Encryption";
-      const { type, content: sent } = await this.#encrypted(message, content);
+      const { type, content: sent } = await this.#encrypted(message, content, end);
       step = "Message";
       if (!this.#messages.has(transactionId)) return undefined;
       const { event_id: eventId } = await homeserver.sendNow(roomId, type, transactionId, sent);
@@ -389,6 +391,7 @@ export class Outbox {
       if (!isOut && mayPass(error, tries.Fault, Date.now() - message.time)) {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         tries[hitch] += 1;
+        if (hitch === "Offline") this.#offlineAt = Date.now();
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
         if (Date.now() + ms - message.time > PATIENCE_MS) this.#show(transactionId, { failure: delayOf(error, step) });
         return { ms, hitch };
@@ -450,12 +453,15 @@ export class Outbox {
   }
 
   /** Encrypts a message. That can wait for the homeserver for minutes, and the message says so. */
-  async #encrypted({ roomId, transactionId, type }: OutgoingMessage, content: Content) {
+  async #encrypted({ roomId, transactionId, type }: OutgoingMessage, content: Content, end: AbortSignal) {
+    const { rooms, changes, closing, encryption } = this.#context;
     const late = setTimeout(() => {
       this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the readers' devices are not known yet" } });
     }, PATIENCE_MS);
     try {
-      return await this.#context.encryption.encrypt(roomId, type, content);
+      // Whoever came to the room while there was no network could never read it.
+      if (rooms.encryptionOf(roomId)) await changes.caughtUp(this.#offlineAt, AbortSignal.any([closing, end]));
+      return await encryption.encrypt(roomId, type, content);
     } finally {
       clearTimeout(late);
     }
