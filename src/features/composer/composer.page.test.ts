@@ -346,6 +346,21 @@ describe("a slash command", () => {
     expect((await text()).trim()).toBe("");
   });
 
+  test("makes room for the next one while the homeserver has it wait, and is back where that refuses it", async () => {
+    const { core, text, page, type, press, toast } = await openBox();
+    const { userId, displayName } = people.kofi;
+    core.answers("sendMarkdown", { kind: "Moderate", command: "Kick", userId, displayName });
+    const kicking = core.holds("kick");
+    await type("/kick kofi");
+    await press("Enter");
+    await page.getByRole("dialog", { name: "Kick 'Kofi Mensah'" }).getByRole("button", { name: "Kick" }).click();
+    const { refuse } = await kicking;
+    await vi.waitFor(async () => expect((await text()).trim()).toBe(""));
+    refuse("Forbidden", "not here");
+    await toast("Kofi Mensah could not be kicked: not here.");
+    await vi.waitFor(async () => expect(await text()).toBe("/kick kofi"));
+  });
+
   test("puts its question to nobody who writes on by then: the next Enter would be the answer", async () => {
     const { core, page, text, type, press, toast } = await openBox();
     const sending = core.holds("sendMarkdown");

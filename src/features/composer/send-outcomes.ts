@@ -20,7 +20,7 @@ interface OutcomeBox {
   /** Empties the box if it holds the sent text. */
   readonly clear: () => void;
   readonly toast: ShowToast;
-  readonly moderate: (outcome: ModerateOutcome, clear: () => void) => Promise<void>;
+  readonly moderate: (outcome: ModerateOutcome, clear: () => void, giveBack: () => void) => Promise<void>;
   readonly leave: CommandSteps["leave"];
   /** Opens the conversation that a command wrote to. */
   readonly open: (roomId: RoomId) => Promise<unknown>;
@@ -48,7 +48,7 @@ export async function answerOutcome(outcome: SendOutcome, box: OutcomeBox): Prom
         box.toast({ kind: "Failure", text: overtakenText(outcome.kind === "Moderate" ? outcome.command : "Leave") });
         return;
       }
-      return outcome.kind === "Moderate" ? box.moderate(outcome, box.clear) : box.leave(box.clear);
+      return outcome.kind === "Moderate" ? box.moderate(outcome, box.clear, box.giveBack) : box.leave(box.clear);
     case "Messaged":
       await box.open(outcome.roomId);
   }
