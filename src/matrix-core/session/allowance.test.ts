@@ -104,6 +104,24 @@ test("has a deletion go before the messages that wait", async () => {
   expect(done.slice(0, 2)).toEqual(["one", "deletion"]);
 });
 
+test("carries out what the reader did in its order, though the homeserver refuses some of it at first", async () => {
+  const [event, done] = [limitOf(3, 5000), [] as number[]];
+  const allowance = new Allowance();
+  const all: Promise<void>[] = [];
+  for (let number = 1; number <= 20; number += 1) {
+    const ban = async (): Promise<void> => {
+      await new Promise((answered) => setTimeout(answered, 400));
+      event();
+      done.push(number);
+    };
+    all.push(allowance.askFirst("event", false, ban));
+    await vi.advanceTimersByTimeAsync(1300);
+  }
+  await vi.advanceTimersByTimeAsync(120_000);
+  await Promise.all(all);
+  expect(done).toEqual(Array.from({ length: 20 }, (_, index) => index + 1));
+});
+
 test("keeps room for the reader's own joins while a large space's channels are joined", async () => {
   const [joins, done, closing] = [limitOf(10, 10_000), [] as string[], new AbortController()];
   const allowance = new Allowance({ closing: closing.signal });

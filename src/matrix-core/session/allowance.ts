@@ -25,14 +25,17 @@ const JOINS_IN_BACKGROUND = 6;
  */
 const INVITATION_MS = 6000;
 
+/** More than all requests of a session. */
+const AHEAD_OF_ALL = 1e12;
+
 /** One limit of the homeserver's, as far as its refusals tell of it. */
 interface Limit {
   /** When it has room for the next request; long ago when it has room for several. */
   freeAt: number;
   /** How long it takes until there is room for one more; nothing is known before the first refusal. */
   paceMs: number;
-  /** How many of the reader's requests wait for it. */
-  line: number;
+  /** The places of the reader's requests that wait for it. */
+  readonly line: Set<number>;
   /** How many requests are under way that messages have to wait for. */
   urgent: number;
   /** Until when what went out counts, where the usual limit is known. */
@@ -60,6 +63,7 @@ export class Allowance {
   #readerWaitsUntil = 0;
   /** What `onWait` has heard last. */
   #toldUntil = 0;
+  #lastPlace = 0;
 
   constructor({ closing = new AbortController().signal, onWait = () => undefined }: AllowanceOptions = {}) {
     this.#closing = closing;
@@ -72,12 +76,16 @@ export class Allowance {
     isBackground: boolean,
     request: () => Promise<Answer>,
     signal = this.#closing,
+    ahead = 0,
   ): Promise<Answer> {
     const limit = this.#limit(kind);
     const end = AbortSignal.any([signal, this.#closing]);
     let askedMs = 0;
+    this.#lastPlace += 1;
+    // It keeps it over refusals: what the reader did first is done first.
+    const place = this.#lastPlace - ahead;
     for (;;) {
-      await this.#turn(limit, kind === JOIN ? JOIN_MS : 0, isBackground, end);
+      await this.#turn(limit, place, kind === JOIN ? JOIN_MS : 0, isBackground, end);
       throwIfEnded(end);
       try {
         const answer = await request();
@@ -94,12 +102,17 @@ export class Allowance {
     }
   }
 
-  /** Sends what goes before all messages that wait, such as a deletion or a ban: others read and write on until then. */
-  async askFirst<Answer>(...asked: Parameters<typeof this.ask<Answer>>): Promise<Answer> {
-    const limit = this.#limit(asked[0]);
+  /** Sends what goes before all else that waits, such as a deletion or a ban: others read and write on until then. */
+  async askFirst<Answer>(
+    kind: string,
+    isBackground: boolean,
+    request: () => Promise<Answer>,
+    signal?: AbortSignal,
+  ): Promise<Answer> {
+    const limit = this.#limit(kind);
     limit.urgent += 1;
     try {
-      return await this.ask(...asked);
+      return await this.ask(kind, isBackground, request, signal, AHEAD_OF_ALL);
     } finally {
       limit.urgent -= 1;
     }
@@ -122,7 +135,13 @@ export class Allowance {
   }
 
   #limit(kind: string): Limit {
-    const limit = this.#limits.get(kind) ?? { freeAt: 0, paceMs: 0, line: 0, urgent: 0, countsUntil: 0 };
+    const limit = this.#limits.get(kind) ?? {
+      freeAt: 0,
+      paceMs: 0,
+      line: new Set<number>(),
+      urgent: 0,
+      countsUntil: 0,
+    };
     this.#limits.set(kind, limit);
     return limit;
   }
@@ -139,19 +158,24 @@ export class Allowance {
     return waitMs;
   }
 
-  async #turn(limit: Limit, usualMs: number, isBackground: boolean, end: AbortSignal): Promise<void> {
+  async #turn(limit: Limit, place: number, usualMs: number, isBackground: boolean, end: AbortSignal): Promise<void> {
     const freeAt = (): number => {
       if (!isBackground) return limit.freeAt;
       const sparingAt = limit.countsUntil - (JOINS_IN_BACKGROUND - 1) * usualMs;
       return Math.max(limit.freeAt + limit.paceMs, this.#readerWaitsUntil, sparingAt);
     };
-    if (!isBackground) limit.line += 1;
+    const wait = (): number => {
+      const waitMs = freeAt() - performance.now();
+      // All of the line wake at the same time, in any order.
+      return waitMs > 0 || isBackground || place === Math.min(...limit.line) ? waitMs : 1;
+    };
+    if (!isBackground) limit.line.add(place);
     try {
-      for (let waitMs = freeAt() - performance.now(); waitMs > 0; waitMs = freeAt() - performance.now()) {
-        await this.#wait(waitMs, isBackground, end, (limit.line - 1) * limit.paceMs);
+      for (let waitMs = wait(); waitMs > 0; waitMs = wait()) {
+        await this.#wait(waitMs, isBackground, end, (limit.line.size - 1) * limit.paceMs);
       }
     } finally {
-      if (!isBackground) limit.line -= 1;
+      limit.line.delete(place);
     }
     limit.freeAt += limit.paceMs;
     const now = performance.now();
