@@ -110,7 +110,7 @@ export function keepChannelsJoined(
     for (const { spaceId, roomId, via } of wanted) {
       if (end.signal.aborted) return;
       // The reader may have left the space by now.
-      if (!isSuggested(roomId) || untold.has(spaceId)) continue;
+      if (!isSuggested(roomId) || (untold.has(spaceId) && !directory.forMembers.has(roomId))) continue;
       if (!book.joined(roomId)) {
         const own = new AbortController();
         joining = { roomId, end: own };

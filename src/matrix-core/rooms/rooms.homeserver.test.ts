@@ -322,6 +322,7 @@ test("a channel that its reader left on another device stays left on the one tha
 
 test.each([
   ["fails at first to describe it and to let them in", "rooms"],
+  ["has yet to say what they are", "rooms"],
   ["describes no spaces", "joinable"],
 ] as const)("a newcomer finds a space's channels though the homeserver %s", async (fault, place) => {
   const proxy = await openHomeserverProxy(inject("homeserver"));
@@ -342,6 +343,10 @@ test.each([
     }
     if (!path.endsWith("/hierarchy")) return undefined;
     if (fault === "describes no spaces") return { status: 404, body: { errcode: "M_UNRECOGNIZED" } };
+    if (fault === "has yet to say what they are") {
+      const rooms = [{ room_id: general, num_joined_members: 1, children_state: [] }];
+      return asked() <= 3 ? { status: 200, body: { rooms } } : undefined;
+    }
     return ([{ status: 504, body: "<html>" }, "Lost"] as const)[asked() - 1];
   });
   await guest.joinRoom((await owner.inviteLink(space)).address);

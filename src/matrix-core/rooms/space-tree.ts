@@ -2,10 +2,11 @@ import type { JoinableRoom, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
 import type { Follower } from "../interface.ts";
+import { pause } from "../pause.ts";
 import type { HierarchyRoom } from "../session/answers.ts";
 import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { askAgain } from "../session/wait-after.ts";
+import { askAgain, waitAfter } from "../session/wait-after.ts";
 import { givenName } from "../text/given-name.ts";
 import { followValue, listedRooms, roomsOfSpace, spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -22,6 +23,8 @@ const PAGE = 200;
 const MOST_PAGES = 5;
 /** A large space takes a homeserver long the first time, and what stands before it may not wait so long. */
 const TRIES = 5;
+/** So often a homeserver is asked what a new room is: a busy one takes ten seconds to say so. */
+const LOOKS = 6;
 
 export type SpaceDirectory = ReturnType<typeof openSpaceDirectory>;
 
@@ -50,38 +53,55 @@ export function openSpaceDirectory({ homeserver, rooms: store, closing }: Sessio
       () => homeserver.hierarchy(spaceId, { from, limit: PAGE }).catch(whereNotOffered(() => listedBy(spaceId))),
       { tries: TRIES, closing, after: ["Network", "Server"] },
     );
+  /** A busy homeserver lists a new room before it can say what it is called and who may join it. */
+  const isUntold = (room: HierarchyRoom): boolean =>
+    room.join_rule === undefined && room.name === undefined && !book.joined(room.room_id);
+  /** Takes in everything below the space. Gives whether the homeserver has said what all of it is. */
+  const look = async (spaceId: string): Promise<boolean> => {
+    const rooms: HierarchyRoom[] = [];
+    let from: string | undefined;
+    for (let page = 0; page < MOST_PAGES; page++) {
+      const answer = await pageOf(spaceId, from);
+      rooms.push(...answer.rooms);
+      from = answer.next_batch;
+      if (from === undefined) break;
+    }
+    const told = new Set(rooms.map((room) => room.room_id));
+    const spaces: SpaceNode[] = [];
+    for (const room of rooms) {
+      if (isForMembers(room)) forMembers.add(room.room_id);
+      else forMembers.delete(room.room_id);
+      const name = givenName(room.name) ?? givenName(room.canonical_alias) ?? room.room_id;
+      if (room.room_type === "m.space") {
+        const children = spaceChildrenOf(room.children_state);
+        // A channel that is closed by now is listed all the same, and the homeserver says nothing of it.
+        if (from === undefined) for (const { roomId } of children) if (!told.has(roomId)) joinable.delete(roomId);
+        if (room.room_id === spaceId) continue;
+        spaces.push({ spaceId: room.room_id, displayName: name, children });
+      } else if (mayJoin(room)) joinable.set(room.room_id, name);
+      else joinable.delete(room.room_id);
+    }
+    store.keep(JOINABLE, [...joinable]);
+    book.learnSpaces(spaces);
+    return !rooms.some(isUntold);
+  };
   return {
     /** Rooms that the reader may join, by id, with their names. */
     joinable,
     /** The rooms and spaces among what was listed that open to the members of a space which the reader is in. */
     forMembers,
-    /** Asks the homeserver for everything below the space. */
-    async load(spaceId: string): Promise<void> {
-      const rooms: HierarchyRoom[] = [];
-      let from: string | undefined;
-      for (let page = 0; page < MOST_PAGES; page++) {
-        const answer = await pageOf(spaceId, from);
-        rooms.push(...answer.rooms);
-        from = answer.next_batch;
-        if (from === undefined) break;
+    /**
+     * Asks the homeserver for everything below the space. `onTold` hears of each answer. Fails where the last one still
+     * leaves out what a room is.
+     */
+    async load(spaceId: string, onTold = (): void => undefined): Promise<void> {
+      for (let looks = 1; ; looks += 1) {
+        const isWhole = await look(spaceId);
+        onTold();
+        if (isWhole) return;
+        if (looks === LOOKS) throw new HomeserverError({ kind: "Server", message: "it has yet to say what a room is" });
+        await pause(waitAfter(undefined, looks), closing);
       }
-      const told = new Set(rooms.map((room) => room.room_id));
-      const spaces: SpaceNode[] = [];
-      for (const room of rooms) {
-        if (isForMembers(room)) forMembers.add(room.room_id);
-        else forMembers.delete(room.room_id);
-        const name = givenName(room.name) ?? givenName(room.canonical_alias) ?? room.room_id;
-        if (room.room_type === "m.space") {
-          const children = spaceChildrenOf(room.children_state);
-          // A channel that is closed by now is listed all the same, and the homeserver says nothing of it.
-          if (from === undefined) for (const { roomId } of children) if (!told.has(roomId)) joinable.delete(roomId);
-          if (room.room_id === spaceId) continue;
-          spaces.push({ spaceId: room.room_id, displayName: name, children });
-        } else if (mayJoin(room)) joinable.set(room.room_id, name);
-        else joinable.delete(room.room_id);
-      }
-      store.keep(JOINABLE, [...joinable]);
-      book.learnSpaces(spaces);
     },
   };
 }
@@ -143,8 +163,7 @@ export function followSpace(
     if (!isStale) return;
     isStale = false;
     try {
-      await directory.load(spaceId);
-      follower.look();
+      await directory.load(spaceId, follower.look);
     } catch (error) {
       log.debug("what a space lists could not be read", { spaceId, error });
       if (!(error instanceof HomeserverError) || !error.mayPass) return;
