@@ -16,7 +16,7 @@ const CACHE = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "tal
 const TREE = join(CACHE, "tree");
 const SETTING_UP = join(CACHE, "setting-up");
 const SERVER_MODULE = "usr/lib/python3/dist-packages/synapse/app/homeserver.py";
-const START_LIMIT_MS = 60_000;
+const START_LIMIT_MS = 300_000;
 
 interface Homeserver {
   readonly address: string;

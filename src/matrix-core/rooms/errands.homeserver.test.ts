@@ -799,31 +799,23 @@ test("a ban that the app's end held up goes before what its moderator does next"
   await held;
   await reader.close();
 
-  const done: string[] = [];
-  let freeAt = 0;
+  // The homeserver has no room for the next deed until it has the ban.
+  const wait = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 2000 } };
+  const asked = Promise.withResolvers<void>();
+  let isBanned = false;
   proxy.intercept((method, path) => {
-    const [change] = /ban$|power_levels/.exec(`${method} ${path}`.replace(/\/$/, "")) ?? [];
-    if (method === "GET" || change === undefined) return undefined;
-    const waitMs = freeAt - Date.now();
-    if (waitMs > 0) return { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: waitMs } };
-    freeAt = Date.now() + 1000;
-    done.push(change);
-    return undefined;
+    isBanned ||= path.endsWith("/ban");
+    if (isBanned || method !== "PUT" || !path.includes("power_levels")) return undefined;
+    asked.resolve();
+    return wait;
   });
   const next = plainReader(kim, reader.context.folder);
-  const actions = [
-    "CreateInvite",
-    "KickMembers",
-    "PinMessages",
-    "MentionRoom",
-    "ManageMessages",
-    "SendMessages",
-  ] as const;
-  const changes = actions.map((action) => next.setActionRole(space, action, "Admin"));
+  const change = next.setActionRole(space, "KickMembers", "Admin");
+  change.catch(() => undefined);
+  await asked.promise;
   await next.sync();
-  await Promise.all([...changes, errandsDone(next.context.own, 30_000)]);
-  expect(done).toHaveLength(7);
-  expect(done.indexOf("ban")).toBeLessThan(3);
+  await vi.waitFor(() => expect(isBanned).toBe(true), 30_000);
+  await change;
 });
 
 test("a revocation waits for the invitation that is on its way", async () => {

@@ -13,7 +13,10 @@ beforeEach(() => {
     return Response.json({ access_token: `access-${number}`, refresh_token: `refresh-${number}` });
   });
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
 
 /** Sends requests of a session that keeps its tokens by `keep`; each gives its answer. */
 function requests(
@@ -61,6 +64,7 @@ test.each<[said: string, answer: Response, status: number, soft?: boolean, token
 });
 
 test("a homeserver that refuses the tokens that it gives is not asked for new ones again and again", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
   const ask = requests(() => false);
   for (let count = 0; count < 50; count += 1) expect((await ask()).status).toBe(503);
   expect(handedIn).toEqual(["refresh-0"]);
