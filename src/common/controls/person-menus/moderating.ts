@@ -23,11 +23,14 @@ export type ModeratedPerson = Pick<PersonFace, "userId" | "displayName">;
 async function writeAfterAsking(
   dialogs: DialogLayerHandle,
   toast: ShowToast,
-  question: ConfirmationQuestion,
+  userId: UserId,
+  question: ConfirmationQuestion & { readonly text: string },
   write: () => Promise<void>,
   failureLine: string,
 ): Promise<boolean> {
-  if (!(await dialogs.confirm(question))) return false;
+  // Others may go by the same name, or have gone by it until they were banned.
+  const text = [{ text: `${question.text}\n\n` }, { text: userId, bold: true }];
+  if (!(await dialogs.confirm({ ...question, text }))) return false;
   try {
     const writing = write();
     // From now on the core tells how things will be.
@@ -81,6 +84,7 @@ export const moderateAfterAsking = (
   return writeAfterAsking(
     dialogs,
     toast,
+    userId,
     { title: `${command} '${name}'`, text: text(name), confirmLabel: command, danger },
     () => core[by](roomId, userId, reason),
     `${name} could not be ${done}`,
@@ -98,6 +102,7 @@ export const revokeAfterAsking = (
   writeAfterAsking(
     dialogs,
     toast,
+    userId,
     {
       title: "Revoke Invite",
       text: `${nameInSentence(displayName)} will no longer be able to join with this invitation.`,
@@ -137,6 +142,7 @@ export const changeRoleAfterAsking = (
   return writeAfterAsking(
     dialogs,
     toast,
+    userId,
     {
       title: `Change Role of '${nameInSentence(displayName)}'`,
       text: changeText(change),

@@ -15,7 +15,7 @@ async function openMenuOf(page: Page, name: string): Promise<void> {
     .click({ button: "right" });
 }
 
-test("a person's menu shows once everything in it is known, and a ban is asked about first", async () => {
+test("a person's menu shows once everything in it is known, and a ban is asked about first, by the person's id", async () => {
   const core = livelyAccount();
   const page = await openPage(core);
   const rights = core.holds("personRights");
@@ -27,14 +27,16 @@ test("a person's menu shows once everything in it is known, and a ban is asked a
   const menu = page.getByRole("menu", { name: jonas.displayName });
   expect(await menu.getByRole("menuitem", { name: /Kick|Mod View/ }).count()).toBe(0);
   await menu.getByRole("menuitem", { name: "Ban Jonas Weber" }).click();
-  await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
+  const question = page.getByRole("dialog");
+  await question.getByText(jonas.userId).waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
   await settled(page);
   expect(core.sent("ban")).toEqual([]);
 
   core.refuses("ban", "Forbidden", "not here");
   await openMenuOf(page, jonas.displayName);
   await menu.getByRole("menuitem", { name: "Ban Jonas Weber" }).click();
-  await page.getByRole("dialog").getByRole("button", { name: "Ban" }).click();
+  await question.getByRole("button", { name: "Ban" }).click();
   await page.getByText("Jonas Weber could not be banned: not here.").waitFor();
   expect(core.sent("ban")).toEqual([[roomId, jonas.userId, undefined]]);
 });
