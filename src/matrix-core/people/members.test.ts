@@ -2,11 +2,13 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { MemberGroups } from "../../shared/core-port/people.ts";
 import { answering } from "../../testing/answering.ts";
 import { offlineRoom } from "../../testing/offline-room.ts";
+import { answer } from "../../testing/plain-session.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
-import type { MatrixEvent } from "../matrix-event.ts";
+import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { moderationOperations } from "../rooms/moderation.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { takeOwnState } from "../sync/own-step.ts";
 import { keepMembers } from "./members.ts";
 
 test("whoever is kicked, banned or unbanned is off their list at once, and back when the homeserver refuses", async () => {
@@ -90,8 +92,30 @@ test.each([
   });
   context.rooms.setState(room, change(names));
   const event = async (_: string, eventId: string) => change(Number(eventId.slice(1)));
-  Object.assign(context, { homeserver: { ...context.homeserver, event } });
+  Object.assign(context, { homeserver: { ...context.homeserver, event }, loadMembers: async () => undefined });
   expect(await moderationOperations(context, async () => undefined).memberAccount(roomId, "@ada:test")).toEqual(
     account,
   );
+});
+
+test("whoever invites people under a moderator's name is told apart, also where few members are known so far", async () => {
+  const { context, room, roomId, close } = offlineRoom();
+  onTestFinished(() => void close());
+  const [mira, raider] = ["@mira:test", "@raider:test"];
+  const member = (person: string, sender: string, content: Content): MatrixEvent => ({
+    ...{ event_id: `$${person}`, type: "m.room.member", state_key: person, sender, origin_server_ts: 0, content },
+  });
+  const called = { membership: "join", displayname: "Mira Holm" };
+  const invited = member("@ben:test", raider, { membership: "invite" });
+  answer(context, { members: async () => [member(mira, mira, called), member(raider, raider, called), invited] });
+  takeOwnState(context, roomId, "m.room.power_levels", "", { users: { [mira]: 50 } });
+  const joined = member("@ada:test", "@ada:test", { membership: "join" });
+  const invitation = { prev_content: { membership: "invite" }, prev_sender: raider };
+  context.rooms.setState(room, { ...joined, unsigned: invitation });
+
+  const moderation = moderationOperations(context, async () => undefined);
+  const { invitedBy } = await moderation.memberAccount(roomId, "@ada:test");
+  const [waiting] = await moderation.invitedMembers(roomId);
+  expect(invitedBy?.displayName).toBe("Mira Holm (@raider:test)");
+  expect(waiting?.by?.displayName).toBe("Mira Holm (@raider:test)");
 });

@@ -22,6 +22,7 @@ import {
   roleLevelOf,
   withActionLevel,
 } from "../events/power-levels.ts";
+import { viewRoom } from "../events/room-view.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
 import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -67,13 +68,14 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     const room = roomOf(roomId);
     // Some of them are worse than none: the others would seem not to be invited, or not to be banned.
     await context.loadMembers(roomId);
+    const view = viewRoom(context, room, roomId);
     return rooms
       .members(room, membership)
       .filter(({ userId }) => !rooms.isExpectedGone(room, userId))
       .sort((a, b) => b.event.origin_server_ts - a.event.origin_server_ts)
       .map(({ userId, event }) => ({
         person: personOf(room, userId, rooms),
-        by: personOf(room, event.sender, rooms),
+        by: view.face(event.sender),
         ...tell(event),
       }));
   };
@@ -150,7 +152,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     /** Only an invitation tells who invited somebody; the event before the join is asked for. */
     async memberAccount(roomId: string, userId: string): Promise<MemberAccount> {
       const room = roomOf(roomId);
-      if (!rooms.member(room, userId)) await knowMembers(context, roomId);
+      await knowMembers(context, roomId);
       let event = rooms.member(room, userId)?.event;
       if (event?.content.membership !== "join") return {};
       // A new name or picture is a member event too; the join lies before those.
@@ -168,7 +170,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
         event.unsigned?.prev_content?.membership === "invite" ? text(event.unsigned.prev_sender) : undefined;
       return present({
         joinedAtMs: event.origin_server_ts,
-        invitedBy: inviter === undefined ? undefined : personOf(room, inviter, rooms),
+        invitedBy: inviter === undefined ? undefined : viewRoom(context, room, roomId).face(inviter),
       });
     },
 
