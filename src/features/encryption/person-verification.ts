@@ -12,10 +12,18 @@ const REQUESTED: VerificationLook = {
 };
 const ACCEPTED: VerificationLook = { text: "Accepted. Waiting for the emoji.", button: "Cancel" };
 const FAILED: VerificationLook = { text: "Verification failed.", button: "Close" };
-const DEVICE_FIRST: VerificationLook = {
-  text: "Verify this device first. Until another of your devices or your recovery key verifies it, it cannot sign the people you verify.",
-  button: "Close",
-  leadsToThisDevice: true,
+
+/** What has to be done first, by the kind of the refusal. */
+const REFUSED: Readonly<Record<string, VerificationLook>> = {
+  DeviceUnverified: {
+    text: "Verify this device first. Until another of your devices or your recovery key verifies it, it cannot sign the people you verify.",
+    button: "Close",
+    leadsToThisDevice: true,
+  },
+  NoIdentity: {
+    text: "As far as your homeserver knows, they have not set up recovery. Once they have, verify them again.",
+    button: "Close",
+  },
 };
 
 const ENDED: Readonly<Record<FinalStage["kind"], VerificationLook>> = {
@@ -59,7 +67,7 @@ function lookOf(state: Exclude<VerificationState, { kind: "Idle" }>): Verificati
     case "Ended":
       return ENDED[state.stage.kind];
     case "Refused":
-      return state.error.kind === "DeviceUnverified" ? DEVICE_FIRST : FAILED;
+      return REFUSED[state.error.kind] ?? FAILED;
   }
 }
 

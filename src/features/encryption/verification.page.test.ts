@@ -211,6 +211,19 @@ it("leads from a person to this device when that must be verified first, and fro
   await page.getByRole("dialog", { name: "Enter your recovery key" }).waitFor();
 });
 
+it("says what a person has to do before they can be verified", async () => {
+  const request: IncomingRequest = { flowId: "flow", ...people.jonas, isOwnDevice: false };
+  core.starts("encryptionNotice", { verification: { kind: "Request", request } });
+  const page = await openPage(core);
+  await button(page, "Accept").click();
+  await core.followed("verification");
+  core.ends("verification", { kind: "NoIdentity", message: "no" });
+  await page
+    .getByRole("dialog", { name: "Verify Jonas Weber" })
+    .getByText(/they have not set up recovery/)
+    .waitFor();
+});
+
 it("shows a person's verification also while recovery is still to be set up", async () => {
   const request: IncomingRequest = { flowId: "flow", ...people.jonas, isOwnDevice: false };
   core

@@ -186,7 +186,9 @@ async function verifiedPeople() {
   const [one, other] = [await device(ada), await device(ben)];
   await Promise.all([one.reach("Disabled"), other.reach("Disabled")]);
   expect(await failureKind(one.session.verifyPerson(ben.userId))).toBe("DeviceUnverified");
-  const [key, bensKey] = await Promise.all([one.session.setUpRecovery(), other.session.setUpRecovery()]);
+  const key = await one.session.setUpRecovery();
+  expect(await failureKind(one.session.verifyPerson(ben.userId))).toBe("NoIdentity");
+  const bensKey = await other.session.setUpRecovery();
 
   const asking = one.session.verifyPerson(ben.userId);
   let roomId = "";

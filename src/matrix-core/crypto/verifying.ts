@@ -227,7 +227,7 @@ export function startVerifying(
           const asked = askedBy(person);
           if (asked) return accept(asked);
           if (!(await crypto.userHasCrossSigningKeys(person))) {
-            throw new CoreError({ kind: "Failed", message: "the person has no identity to verify" });
+            throw new CoreError({ kind: "NoIdentity", message: "the person has no identity to verify" });
           }
           return crypto.requestVerificationDM(person, await conversationWith(person));
         };
