@@ -225,7 +225,7 @@ test("verifies a person in their conversation, and keeps back what they write un
   // Whoever resets their own identity has nobody verified any more, and still reads everybody.
   expect((await other.session.personCard(ada.userId)).verification).toBe("NotVerified");
   await reader.timeline.composer().send("are you still there?");
-  await writer.reach(isWithheld);
+  await reader.reach((rows) => rows.at(-1)?.sendFailure?.kind === "TheirIdentityChanged");
   const later = await device(ben);
   await later.reach("Incomplete");
   await later.session.recover(newKey);
@@ -234,8 +234,7 @@ test("verifies a person in their conversation, and keeps back what they write un
   await one.session.withdrawVerification(ben.userId);
   await reader.reach(() => reader.texts().includes("it is still me"));
   expect(reader.texts()).toContain("it is me");
-  await reader.timeline.composer().send("so it is you");
-  await writer.reach(() => writer.texts().includes("so it is you"));
+  await writer.reach(() => writer.texts().includes("are you still there?"));
 });
 
 test.each([false, true])(
@@ -271,7 +270,7 @@ test.each([false, true])(
 );
 
 test("what nobody signed whom the reader trusts gets no keys, also once the homeserver tells of another identity of theirs", async () => {
-  const { ben, one, other, roomId } = await verifiedPeople();
+  const { ben, one, other, bensKey, roomId } = await verifiedPeople();
   const [reader, writer] = [await followRoom(one.session, roomId), await followRoom(other.session, roomId)];
   const [bens, own] = [await device(ben), await device(ada)];
   await Promise.all([bens.reach("Incomplete"), own.reach("Incomplete")]);
@@ -284,6 +283,12 @@ test("what nobody signed whom the reader trusts gets no keys, also once the home
   await Promise.all([unsigned, claimed].map((room) => room.reach(isWithheld)));
   await unsigned.timeline.composer().send("who am I?");
   await reader.reach((rows) => rows.at(-1)?.undecryptable === "InsecureDevice");
+  // Nobody is left who could read it.
+  await other.app.signOut(other.session);
+  await reader.timeline.composer().send("only for you");
+  await reader.reach((rows) => rows.at(-1)?.sendFailure?.kind === "TheirDeviceUnverified");
+  await bens.session.recover(bensKey);
+  await unsigned.reach(() => unsigned.texts().includes("only for you"));
 });
 
 test("waits for the reader's approval on the account page, and may be asked for it again", async () => {

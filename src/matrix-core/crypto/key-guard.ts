@@ -3,7 +3,7 @@ import type { Verification } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Content } from "../matrix-event.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
-import { signerOf } from "./verification-of.ts";
+import { getsKeys, signerOf } from "./verification-of.ts";
 
 const log = new Logger("matrix-core/crypto/key-guard");
 
@@ -52,8 +52,7 @@ export async function guardKeys({ crypto, events, userId, onWrong }: KeyGuardOpt
     const verification = await verify(person);
     if (verification === "NotVerified" && !isBlocked) return true;
     const device = await olmMachine.getDevice(new UserId(person), new DeviceId(id));
-    const isSigned = verification === "Verified" && device?.isCrossSignedByOwner() === true;
-    const mustBlock = verification !== "NotVerified" && !isSigned;
+    const mustBlock = !getsKeys(verification, device);
     if (mustBlock) withBlocked.add(person);
     if (mustBlock === isBlocked) return true;
     log.info("a device gets no keys of rooms, or gets them again", { mustBlock });

@@ -1,10 +1,13 @@
 import type { KeysQueryRequest } from "@matrix-org/matrix-sdk-crypto-wasm";
+import type { Verification } from "../../shared/core-port/people.ts";
 import { record } from "../matrix-event.ts";
 import { serverOf } from "../rooms/links.ts";
+import { UnreadableError } from "../sending/send-failure.ts";
 import type { Connection } from "../session/connection.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
+import { getsKeys, signerOf } from "./verification-of.ts";
 
 /** So long the homeserver waits for another one. The message is to say that it does so, and not that it is silent itself. */
 const OTHERS_MS = 5000;
@@ -51,18 +54,29 @@ export async function learnStrangers(
 }
 
 /**
- * Gives whether one of the people whom a message is for has a device. Fails where none of them could ever read it, as their
- * homeservers don't answer: it goes out once they tell of their devices.
+ * Gives whether one of the people whom a message is for has a device. Fails where none of them could ever read it: their
+ * homeservers don't answer, or all their devices are kept from its key. It goes out once that is over.
  */
 export async function hasReaders(
   crypto: SdkCrypto,
   connection: Pick<Connection, "request">,
+  userId: string,
   people: readonly string[],
 ): Promise<boolean> {
   if (people.length === 0 || people.length > MOST_UNREACHED) return true;
   const { UserId } = await wasm();
+  const signers = new Set<Verification>();
+  let hasStrangers = false;
   for (const person of people) {
-    if ((await crypto.olmMachine.getUserDevices(new UserId(person))).devices().length > 0) return true;
+    const devices = (await crypto.olmMachine.getUserDevices(new UserId(person))).devices();
+    const signer = await signerOf(crypto, person, userId);
+    if (devices.some((device) => getsKeys(signer, device))) return true;
+    if (devices.length === 0) hasStrangers = true;
+    else signers.add(signer);
+  }
+  if (!hasStrangers) {
+    const kind = signers.has("Changed") ? "TheirIdentityChanged" : "TheirDeviceUnverified";
+    throw new UnreadableError({ kind, message: "nobody whom it is for could read it" });
   }
   const device_keys = Object.fromEntries(people.map((person) => [person, []]));
   // Homeservers look for the time in either place.

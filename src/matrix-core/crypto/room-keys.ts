@@ -162,7 +162,7 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
     const reach = await reachOf(roomId);
     room.reach = reach;
     const others = [...reach.people].filter((person) => person !== userId);
-    const lookAgainMs = (await hasReaders(opened, connection, others)) ? REACH_MS : NOBODY_MS;
+    const lookAgainMs = (await hasReaders(opened, connection, userId, others)) ? REACH_MS : NOBODY_MS;
     let encrypted = clear;
     const event = standInForOutgoing(roomId, clear.type, clear.content, (type, content) => {
       encrypted = { type, content };

@@ -1,3 +1,4 @@
+import type { Device } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { Verification } from "../../shared/core-port/people.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 
@@ -22,3 +23,7 @@ export async function signerOf(crypto: SdkCrypto, userId: string, ownId: string)
   if (!status.wasCrossSigningVerified()) return "NotVerified";
   return status.needsUserApproval || userId === ownId ? "Changed" : "Verified";
 }
+
+/** Whether a person's device gets the keys of what the reader writes, by whose signature it needs. */
+export const getsKeys = (signer: Verification, device: Device | undefined): boolean =>
+  signer === "NotVerified" || (signer === "Verified" && device?.isCrossSignedByOwner() === true);

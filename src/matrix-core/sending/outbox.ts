@@ -13,7 +13,7 @@ import { newTransactionId, writtenAt } from "../transaction-id.ts";
 import { uploadFile } from "./file-upload.ts";
 import type { ItemIds } from "./item-ids.ts";
 import { STAGED } from "./left-words.ts";
-import { delayOf, failureOf, mayPass, type SendStep } from "./send-failure.ts";
+import { delayOf, failureOf, mayPass, type SendStep, UnreadableError } from "./send-failure.ts";
 import { type StagedFile, StagedFiles } from "./staged-files.ts";
 import { watchUpload } from "./upload-watch.ts";
 
@@ -393,7 +393,9 @@ export class Outbox {
         tries[hitch] += 1;
         if (hitch === "Offline") this.#offlineAt = Date.now();
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
-        if (Date.now() + ms - message.time > PATIENCE_MS) this.#show(transactionId, { failure: delayOf(error, step) });
+        // What waits for people takes long from the start.
+        const takesLong = error instanceof UnreadableError || Date.now() + ms - message.time > PATIENCE_MS;
+        if (takesLong) this.#show(transactionId, { failure: delayOf(error, step) });
         return { ms, hitch };
       }
       log.warn("a message could not be sent", { roomId, transactionId, error });

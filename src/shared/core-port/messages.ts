@@ -183,6 +183,9 @@ export interface SendFailure {
     | "ServerFault"
     /** The readers' homeserver doesn't answer its writer's, without which they could never open the message. */
     | "OtherServer"
+    /** Its readers get no key to it: the writer has verified another identity of theirs, or they none of their devices. */
+    | "TheirIdentityChanged"
+    | "TheirDeviceUnverified"
     | "Busy";
   /** The homeserver's own words, or those of whatever failed. */
   readonly message: string;

@@ -125,6 +125,9 @@ const SEND_FAILURES: Readonly<Record<SendFailure["kind"], string>> = {
   NoAnswer: "Your homeserver doesn't answer.",
   ServerFault: "Your homeserver has a problem.",
   OtherServer: "The other homeserver doesn't answer, and nobody there could read it.",
+  TheirIdentityChanged:
+    "They could not read it, as their identity changed since you verified them. Withdraw the verification in their menu first.",
+  TheirDeviceUnverified: "They could not read it, as they have not verified their device.",
   Busy: "Your homeserver asks to wait.",
 };
 
