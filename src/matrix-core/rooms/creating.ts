@@ -10,10 +10,9 @@ import type {
 import { timelineKeyOf } from "../../shared/timeline-key.ts";
 import { threadRootOf } from "../events/event-kinds.ts";
 import { faceOf } from "../events/face.ts";
-import { record, text } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import type { PublicRoom } from "../session/answers.ts";
-import { whereRefused, whereRefusedForGood } from "../session/homeserver-error.ts";
+import { whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { drawableText } from "../text/drawable.ts";
 import { givenName } from "../text/given-name.ts";
@@ -29,9 +28,6 @@ import type { RoomEntry } from "./room-entry.ts";
 const DIRECTORY_PAGE = 30;
 /** How long a link to a room that the reader is in waits for its address. */
 const ADDRESS_LIMIT_MS = 3000;
-
-/** The versions of rooms that can open to a space's members, in the order in which they are chosen. */
-const OPEN_TO_MEMBERS = ["10", "11", "12", "9", "8"];
 
 /** How a homeserver describes a room; an older one may know no more than its id. */
 type RoomDescription = Pick<PublicRoom, "room_id"> & Partial<PublicRoom>;
@@ -50,21 +46,6 @@ export function creatingOperations(
     return roomId;
   };
 
-  /**
-   * What opens a new room to a space's members. Some homeservers make rooms of an older version by themselves, which nobody
-   * could join then: they are asked for a newer one. Where there is none, whoever knows the room may join it.
-   */
-  const openedToMembers = async (
-    spaceId: string,
-  ): Promise<{ readonly rule: object; readonly room_version?: string }> => {
-    const { capabilities } = await homeserver.capabilities().catch(whereRefusedForGood(() => ({ capabilities: {} })));
-    const { default: usual, available } = record(record(capabilities)?.["m.room_versions"]) ?? {};
-    const rule = { join_rule: "restricted", allow: [{ type: "m.room_membership", room_id: spaceId }] };
-    if (!(Number(text(usual)) < 8)) return { rule };
-    const room_version = OPEN_TO_MEMBERS.find((version) => record(available)?.[version] === "stable");
-    return room_version === undefined ? { rule: { join_rule: "public" } } : { rule, room_version };
-  };
-
   /** Makes something that a space lists. Its members may join it, or only those who are invited. */
   const createWithin = async (
     spaceId: string,
@@ -78,13 +59,11 @@ export function creatingOperations(
     if (listId !== spaceId && !mapped?.categories.some((category) => category.spaceId === listId)) {
       throw new CoreError({ kind: "InvalidSetting", message: "the category is not in the space" });
     }
-    const { rule, ...version } = isForMembers ? await openedToMembers(spaceId) : { rule: { join_rule: "invite" } };
     const initial_state = [
       ...(options.initial_state ?? []),
-      { type: "m.room.join_rules", state_key: "", content: rule },
       { type: "m.space.parent", state_key: listId, content: { via: [serverName], canonical: true } },
     ];
-    return create(name, { ...options, ...version, initial_state }, { spaceId, listId, isForMembers });
+    return create(name, { ...options, initial_state }, { spaceId, listId, isForMembers });
   };
 
   /** What the homeserver tells of a room that the reader may not be in. */

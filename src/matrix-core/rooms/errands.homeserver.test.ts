@@ -90,6 +90,18 @@ test("a room that the homeserver is yet making as the app ends is finished, and 
   ]);
 });
 
+test("a channel of which the homeserver had heard nothing yet as the app ended is made by the next start", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, reader } = run;
+  const space = await reader.createSpace("Club", "");
+  const held = failFirst(proxy, /capabilities$/, "Held");
+  reader.createChannel(space, "chess", "SpaceMembers").catch(() => undefined);
+  await held;
+  await reader.close();
+  const tree = treeOf(await nextRun(run), space);
+  await until(tree, (now) => now?.rooms.some(({ displayName }) => displayName === "chess") === true);
+});
+
 test("everybody who is added to a conversation is invited, though the app closes at once", async () => {
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;

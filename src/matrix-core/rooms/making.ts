@@ -1,7 +1,7 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { ownLevels, powersIn, ROLE_LEVELS } from "../events/power-levels.ts";
-import { type Content, record, texts } from "../matrix-event.ts";
+import { type Content, record, text, texts } from "../matrix-event.ts";
 import { uploadPicture } from "../media/avatar-upload.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
 import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
@@ -23,6 +23,9 @@ const LOST_LIMIT_MS = 5000;
 /** How long it is looked for where the app's end broke the making off, and the homeserver may be at it yet. */
 const BROKEN_OFF_LIMIT_MS = 12_000;
 
+/** The versions of rooms that can open to a space's members, in the order in which they are chosen. */
+const OPEN_TO_MEMBERS = ["10", "11", "12", "9", "8"];
+
 /** A room as it is asked for. */
 export interface Making {
   /** What the homeserver is asked to make. */
@@ -37,6 +40,22 @@ export interface Making {
   readonly place?: { readonly spaceId: string; readonly listId: string; readonly isForMembers: boolean };
   /** Whom it is a direct conversation with. They lead it too, and are being invited once it is made. */
   readonly people?: readonly string[];
+}
+
+/**
+ * What opens a new room to a space's members. Some homeservers make rooms of an older version by themselves, which nobody
+ * could join then: they are asked for a newer one. Where there is none, whoever knows the room may join it.
+ */
+async function openedToMembers(
+  { homeserver }: Errand,
+  spaceId: string,
+): Promise<{ readonly rule?: object; readonly room_version?: string }> {
+  const { capabilities } = await homeserver.capabilities().catch(whereRefusedForGood(() => ({ capabilities: {} })));
+  const { default: usual, available } = record(record(capabilities)?.["m.room_versions"]) ?? {};
+  const rule = { join_rule: "restricted", allow: [{ type: "m.room_membership", room_id: spaceId }] };
+  if (!(Number(text(usual)) < 8)) return { rule };
+  const room_version = OPEN_TO_MEMBERS.find((version) => record(available)?.[version] === "stable");
+  return room_version === undefined ? { rule: { join_rule: "public" } } : { rule, room_version };
 }
 
 const mayPass = (error: unknown): error is HomeserverError => error instanceof HomeserverError && error.mayPass;
@@ -99,12 +118,14 @@ export function openMaking(
     const create = async (): Promise<string> => {
       const creation_content = { ...body.creation_content, [MADE_FOR]: errand.id };
       const initial_state = [...(body.initial_state ?? [])];
+      const { rule, ...version } = place?.isForMembers ? await openedToMembers(errand, place.spaceId) : {};
+      if (rule) initial_state.push({ type: "m.room.join_rules", state_key: "", content: rule });
       if (picture !== undefined) {
         const url = await uploadPicture(errand, picture);
         initial_state.push({ type: "m.room.avatar", state_key: "", content: { url } });
       }
       try {
-        return (await errand.homeserver.createRoom({ ...body, creation_content, initial_state })).room_id;
+        return (await errand.homeserver.createRoom({ ...body, ...version, creation_content, initial_state })).room_id;
       } catch (error) {
         if (!mayPass(error) || error.kind === "RateLimited") throw error;
         await arrivals.until(isThere, LOST_LIMIT_MS);
