@@ -7,7 +7,7 @@ import type { Database } from "../storage/database.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
 import type { Piece } from "../storage/room-store.ts";
 import { newTransactionId, writtenAt } from "../transaction-id.ts";
-import type { Leave } from "./homeserver.ts";
+import type { Gate } from "./homeserver.ts";
 import { HomeserverError, whereRefusedForGood } from "./homeserver-error.ts";
 import { type SessionContext, type WritingContext, writing } from "./session-context.ts";
 import { waitAfter } from "./wait-after.ts";
@@ -212,7 +212,7 @@ export function openErrands<Ask extends object, Result = void>(
     let restsSince = Date.now();
     let isUnderWay = noted.isLeft;
     /** Sends each request that changes something, unless somebody has decided otherwise while the first one had to wait. */
-    const leave: Leave = async (send) => {
+    const gate: Gate = async (send) => {
       const isHeldUp = Date.now() - restsSince > HELD_UP_MS;
       if (isHeldUp && !isUnderWay && !errand.isBegun && !(await isAsItWas())) errand.stop("Outdated");
       end.throwIfAborted();
@@ -231,7 +231,7 @@ export function openErrands<Ask extends object, Result = void>(
         restsSince = Date.now();
       }
     };
-    const able = writing(context, !isAwaited && !manner.isUrgent, end, leave);
+    const able = writing(context, !isAwaited && !manner.isUrgent, end, gate);
     const errand: Running<Ask, Result> & Errand & { isBegun: boolean; failures: number; stood?: Standing | undefined } =
       {
         ...noted,

@@ -40,7 +40,7 @@ export interface RequestOptions {
   readonly prefix?: string;
   readonly timeoutMs?: number;
   readonly signal?: AbortSignal;
-  /** Messages that wait for the homeserver's leave let it go first. */
+  /** Messages that have to wait let it go first. */
   readonly goesFirst?: boolean;
 }
 
@@ -109,9 +109,9 @@ function escaped(id: string): string {
  * the reader's go first, and wait for as long as it takes.
  */
 export function homeserverOver(transport: Transport, userId: string, allowance = new Allowance()): Homeserver {
-  const lane = (isBackground: boolean, end?: AbortSignal, leave?: Leave): Homeserver => {
-    const { questions, changes } = requestsOver(transport, userId, allowance, isBackground, end, leave);
-    const until: Homeserver["until"] = (earlier, next = leave, waits = isBackground) =>
+  const lane = (isBackground: boolean, end?: AbortSignal, gate?: Gate): Homeserver => {
+    const { questions, changes } = requestsOver(transport, userId, allowance, isBackground, end, gate);
+    const until: Homeserver["until"] = (earlier, next = gate, waits = isBackground) =>
       lane(waits, end ? AbortSignal.any([end, earlier]) : earlier, next);
     return { ...questions, ...changes, background, until };
   };
@@ -130,12 +130,12 @@ export interface Questions extends Asking {
 }
 export interface Homeserver extends Questions, Changing {
   /**
-   * Gives these requests so that none goes out after `end`. One that has gone out by then is seen through. `leave` is handed
+   * Gives these requests so that none goes out after `end`. One that has gone out by then is seen through. `gate` is handed
    * each that may change something once there is room for it, and sends it.
    */
-  until(end: AbortSignal, leave?: Leave, isBackground?: boolean): Homeserver;
+  until(end: AbortSignal, gate?: Gate, isBackground?: boolean): Homeserver;
 }
-export type Leave = <Answer>(send: () => Promise<Answer>) => Promise<Answer>;
+export type Gate = <Answer>(send: () => Promise<Answer>) => Promise<Answer>;
 
 function requestsOver(
   transport: Transport,
@@ -143,10 +143,10 @@ function requestsOver(
   allowance: Allowance,
   isBackground: boolean,
   end?: AbortSignal,
-  leave: Leave = (send) => send(),
+  gate: Gate = (send) => send(),
 ) {
   /**
-   * `end` ends the wait for the homeserver's leave alone; the options' signal ends the request too. `make` gives the body once
+   * `end` ends the wait for room at the homeserver alone; the options' signal ends the request too. `make` gives the body once
    * there is room for the request; without one none goes out.
    */
   const request = (method: Method, path: string, options?: RequestOptions, make?: MakeBody): Promise<unknown> => {
@@ -158,7 +158,7 @@ function requestsOver(
     return allowance[options?.goesFirst ? "askFirst" : "ask"](
       kindOf(method, path),
       isBackground,
-      () => (method === "GET" ? send() : leave(send)),
+      () => (method === "GET" ? send() : gate(send)),
       options?.signal ?? end,
     );
   };

@@ -4,7 +4,7 @@ import type { Database } from "../storage/database.ts";
 import type { EventStore, Lock } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed } from "./changes.ts";
-import type { Homeserver, Leave, Presence, Questions } from "./homeserver.ts";
+import type { Gate, Homeserver, Presence, Questions } from "./homeserver.ts";
 import type { Network } from "./network.ts";
 import type { Turns } from "./turns.ts";
 
@@ -68,7 +68,7 @@ export interface WritingContext extends SessionContext {
 }
 
 /**
- * The context with the requests that change something, none of which goes out after `end`, and each by `leave`.
+ * The context with the requests that change something, none of which goes out after `end`, and each by `gate`.
  * `scripts/import-rules.ts` names who may ask for it: whoever keeps on the disk by itself what the homeserver has yet to hear,
  * and what nobody has asked for.
  */
@@ -76,9 +76,9 @@ export function writing(
   context: SessionContext,
   isBackground: boolean,
   end = context.closing,
-  leave?: Leave,
+  gate?: Gate,
 ): WritingContext {
-  return { ...context, homeserver: (context.homeserver as Homeserver).until(end, leave, isBackground) };
+  return { ...context, homeserver: (context.homeserver as Homeserver).until(end, gate, isBackground) };
 }
 
 export interface Family<Operations extends object> {

@@ -189,8 +189,8 @@ async function isBuiltOn(
 }
 
 /**
- * Changes a part of the account's own data. The reader's other devices write it too, also while this waits for the
- * homeserver's leave, so it is read right before that.
+ * Changes a part of the account's own data. The reader's other devices write it too, also while this has to wait, so it is
+ * read right before it goes out.
  */
 export function changeAccountData(context: Writer, type: string, change: Change): Promise<void> {
   const { homeserver, turns } = context;
