@@ -95,10 +95,10 @@ export function spaceProfileOperations(
   const errands = openErrands<Change, readonly string[]>(context, "space-profiles", {
     about: ({ spaceId }) => spaceId,
     // Another name may have been chosen for the space since. What this one has written there already is none.
-    stands({ spaceId, change }, before) {
+    stands: ({ spaceId }) => shownIn(spaceId),
+    isDecision({ spaceId, change }) {
       const shown = shownIn(spaceId);
-      const isWritten = Object.entries(contentOf(change)).every(([field, value]) => shown[field] === value);
-      return isWritten && before !== undefined ? before : shown;
+      return Object.entries(contentOf(change)).some(([field, value]) => shown[field] !== value);
     },
     async work(ask, errand) {
       underWay.set(ask.spaceId, ask.change);

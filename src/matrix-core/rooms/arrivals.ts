@@ -50,10 +50,8 @@ export function watchArrivals(context: SessionContext, book: RoomBook) {
     hearsOfWaits: true,
     about: ({ idOrAlias }) => idOrAlias,
     // Whoever has declined meanwhile, or come and gone, stays out.
-    stands({ idOrAlias }, before) {
-      const own = rooms.memberIn(idOrAlias, userId);
-      return own?.membership === "leave" ? own.event.event_id : before;
-    },
+    stands: ({ idOrAlias }) => rooms.memberIn(idOrAlias, userId)?.event.event_id,
+    isDecision: ({ idOrAlias }) => rooms.memberIn(idOrAlias, userId)?.membership === "leave",
     async work({ idOrAlias, via }, errand) {
       const began = performance.now();
       try {

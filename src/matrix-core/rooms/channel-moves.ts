@@ -85,10 +85,9 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
     looksBack: true,
     about: ({ channelId }) => channelId,
     // Somebody may have moved it since, also back to where it was. Half a move is finished.
-    stands: ({ channelId, fromId, toId }, before) =>
-      before !== undefined && isListedBy(toId, channelId)
-        ? before
-        : [fromId, toId].map((id) => rooms.state(rooms.ensure(id), CHILD, channelId)?.event_id ?? null),
+    stands: ({ channelId, fromId, toId }) =>
+      [fromId, toId].map((id) => rooms.state(rooms.ensure(id), CHILD, channelId)?.event_id ?? null),
+    isDecision: ({ channelId, toId }) => !isListedBy(toId, channelId),
     work: move,
   });
 

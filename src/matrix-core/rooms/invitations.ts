@@ -97,10 +97,8 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     // They may have declined since, or been sent away.
-    stands({ roomId, userId }, before) {
-      const member = rooms.memberIn(roomId, userId);
-      return before !== undefined && isInside(member?.membership) ? before : member?.event.event_id || undefined;
-    },
+    stands: ({ roomId, userId }) => rooms.memberIn(roomId, userId)?.event.event_id || undefined,
+    isDecision: ({ roomId, userId }) => !isInside(membershipIn(roomId, userId)),
     work,
   });
 

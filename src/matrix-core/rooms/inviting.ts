@@ -9,7 +9,7 @@ import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import { personFace, profileFace } from "../events/face.ts";
 import { powersIn, rightsOf } from "../events/power-levels.ts";
-import type { Content } from "../matrix-event.ts";
+import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { type Errand, openErrands } from "../session/errands.ts";
 import {
   type HomeserverError,
@@ -127,15 +127,17 @@ export function invitingOperations(
     for (const id of places) await putOut(errand, id, userId, reason).then(errand.begin, noteRefusal);
     if (refusals.length > 0) throw refusals[0];
   };
+  const invitationOf = (roomId: string, userId: string): MatrixEvent | undefined => {
+    const member = rooms.memberIn(roomId, userId);
+    return member?.membership === "invite" ? member.event : undefined;
+  };
   const revocations = openErrands<Revocation>(context, "revocations", {
     looksBack: true,
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     // Somebody may have invited them again since.
-    stands({ roomId, userId }, before) {
-      const member = rooms.memberIn(roomId, userId);
-      return member?.membership === "invite" ? member.event.event_id : before;
-    },
+    stands: ({ roomId, userId }) => invitationOf(roomId, userId)?.event_id,
+    isDecision: ({ roomId, userId }) => invitationOf(roomId, userId) !== undefined,
     work: revoke,
   });
 

@@ -110,7 +110,11 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
   const verdicts = openErrands<Judgement>(context, "verdicts", {
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
-    stands: ({ roomId, userId }, before) => lastVerdict(rooms.memberIn(roomId, userId)?.event, before),
+    stands: ({ roomId, userId }) => rooms.memberIn(roomId, userId)?.event.event_id || undefined,
+    isDecision({ roomId, userId }) {
+      const member = rooms.memberIn(roomId, userId);
+      return member !== undefined && isVerdict(member.event);
+    },
     show: ({ roomId, userId }) => showGone(context, roomId, userId),
     // Whoever it befalls goes on in the room until then.
     isUrgent: true,
@@ -208,13 +212,12 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
 }
 
 /**
- * The event that last decided whether somebody is in a room, given the one `before`. Whoever takes another name, or comes and
- * goes by themselves, has decided nothing about that.
+ * Whether an event decides if somebody is in a room. Whoever takes another name, or comes and goes by themselves, decides
+ * nothing about that.
  */
-function lastVerdict(event: MatrixEvent | undefined, before: unknown): unknown {
-  if (!event || event.sender !== event.state_key || before === undefined) return event?.event_id || undefined;
-  const { prev_content: earlier, prev_sender: by } = event.unsigned ?? {};
-  const isReturn = event.content.membership === "join" && earlier?.membership !== "join";
-  const wasLetIn = earlier?.membership === "invite" || (by !== undefined && by !== event.sender);
-  return isReturn && wasLetIn ? event.event_id : before;
+function isVerdict({ sender, state_key, content, unsigned = {} }: MatrixEvent): boolean {
+  if (sender !== state_key) return true;
+  const { prev_content: earlier, prev_sender: by } = unsigned;
+  const isReturn = content.membership === "join" && earlier?.membership !== "join";
+  return isReturn && (earlier?.membership === "invite" || (by !== undefined && by !== sender));
 }

@@ -173,12 +173,9 @@ export function roomSettingsOperations(
   });
   const privacies = openErrands<{ readonly roomId: string; readonly isPrivate: boolean }>(context, "privacy", {
     about: ({ roomId }) => roomId,
+    stands: ({ roomId }) => rooms.state(rooms.ensure(roomId), JOIN_RULES)?.event_id,
     // Where the rule says so already, its room may yet have to be listed, or taken off the list.
-    stands({ roomId, isPrivate }, before) {
-      const rule = rooms.state(rooms.ensure(roomId), JOIN_RULES);
-      const isWritten = (rule?.content.join_rule === "invite") === isPrivate;
-      return isWritten && before !== undefined ? before : rule?.event_id;
-    },
+    isDecision: ({ roomId, isPrivate }) => (rooms.contentIn(roomId, JOIN_RULES).join_rule === "invite") !== isPrivate,
     async work({ roomId, isPrivate }, errand) {
       let isPublic = false;
       await changeState(errand.context, roomId, JOIN_RULES, "", (rule) => {

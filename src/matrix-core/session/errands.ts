@@ -1,14 +1,14 @@
-import { isDeepStrictEqual } from "node:util";
+import { once } from "node:events";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
 import type { Vault } from "../secrets/vault.ts";
 import type { Database } from "../storage/database.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
-import type { Piece } from "../storage/room-store.ts";
 import { newTransactionId, writtenAt } from "../transaction-id.ts";
 import type { Gate } from "./homeserver.ts";
-import { HomeserverError, whereRefusedForGood } from "./homeserver-error.ts";
+import { HomeserverError } from "./homeserver-error.ts";
+import { type Matter, type Standing, watchOthers } from "./others-decisions.ts";
 import { type SessionContext, type WritingContext, writing } from "./session-context.ts";
 import { waitAfter } from "./wait-after.ts";
 
@@ -19,8 +19,6 @@ const MOST_TRIES = 100;
 const LOOK_MS = 50;
 /** What has to wait for longer looks again how things stand before it goes out. */
 const HELD_UP_MS = 1000;
-/** By then the sync has told what came of a request without an answer. */
-const SETTLED_MS = 5000;
 
 /** What the reader asked for, as it is noted on the disk. */
 interface Noted<Ask> {
@@ -28,13 +26,13 @@ interface Noted<Ask> {
   readonly id: string;
   readonly ask: Ask;
   /** Some of it stands on the homeserver, so the rest is done too, however long that takes. */
-  readonly isBegun: boolean;
+  isBegun: boolean;
   /** Its cause is "Left". */
   readonly isLeft: boolean;
   /** How often it has failed, in all runs. */
-  readonly failures: number;
+  failures: number;
   /** How what it changes stood when its turn came. */
-  readonly stood?: Standing | undefined;
+  stood?: Standing | undefined;
 }
 
 /** How it comes that an errand is carried out. */
@@ -48,7 +46,7 @@ type Cause =
   | "Left";
 
 /** An errand to whoever carries it out. */
-export interface Errand extends Pick<Noted<never>, "id" | "isBegun"> {
+export interface Errand extends Readonly<Pick<Noted<never>, "id" | "isBegun">> {
   readonly cause: Cause;
   /** Says that some of it stands on the homeserver. */
   begin(): void;
@@ -61,7 +59,7 @@ export interface Errand extends Pick<Noted<never>, "id" | "isBegun"> {
 }
 
 /** How errands of one kind are carried out. */
-interface Manner<Ask, Result> {
+interface Manner<Ask, Result> extends Matter<Ask> {
   /** May run again at any time, and does only what is still missing. */
   readonly work: (ask: Ask, errand: Errand) => Promise<Result>;
   /**
@@ -69,21 +67,6 @@ interface Manner<Ask, Result> {
    * counts.
    */
   readonly about?: (ask: Ask) => string;
-  /**
-   * How that stands, as the homeserver has told it. What stands otherwise than `before`, which is what this gave as the reader
-   * decided, is left alone by the next start, and by an errand that had to wait: it is done, or somebody has decided otherwise
-   * since. What doesn't count as that gives `before` again.
-   */
-  readonly stands?: (ask: Ask, before: unknown) => unknown;
-  /**
-   * What that is a part of: of the account's data, of a room's, or of a room's state. Whoever has changed it and changed it
-   * back has decided, too, which the part alone doesn't show.
-   */
-  readonly partOf?: (ask: Ask) => Piece;
-  /** Has that told where the sync may leave it out, as it does with members. */
-  readonly learn?: (ask: Ask) => Promise<void>;
-  /** Has that told which came about while the app was closed and lies in a gap of the sync. */
-  readonly catchUp?: (ask: Ask) => Promise<void>;
   /** Shows it as done. Gives what ends that, once the homeserver has taken it or refuses it. */
   readonly show?: (ask: Ask) => (isDone: boolean) => void;
   /** Whoever asks waits for the homeserver's first word alone, and hears of no failure that may pass. */
@@ -98,11 +81,10 @@ interface Manner<Ask, Result> {
 
 interface Running<Ask, Result> extends Noted<Ask> {
   cause: Cause;
-  outcome: Promise<Result>;
-  /** What whoever asked waits for. */
-  answer: Promise<Result>;
-  stood?: Standing | undefined;
   readonly stop: (reason: Stop) => void;
+  readonly outcome: Promise<Result>;
+  /** What whoever asked waits for. */
+  readonly answer: Promise<Result>;
 }
 
 /**
@@ -125,19 +107,6 @@ interface Errands<Ask, Result> {
   drop(isUnwanted: (ask: Ask) => boolean, reason?: Stop): Promise<void>;
 }
 
-/** How something stands that an errand changes. */
-interface Standing {
-  /** When it stood so; notes of earlier versions, which told it in another way, don't say. */
-  readonly at?: number;
-  readonly part: unknown;
-  /** What the whole says that it is a part of; nothing where the sync may yet tell that the reader has changed that. */
-  readonly whole?: string | undefined;
-  /** Whether the homeserver was asked for it: what is not there now was not known otherwise. */
-  readonly isLearned?: boolean | undefined;
-}
-
-const NOT_YET = Promise.resolve<never>(undefined as never);
-
 /** Errands of one moment keep their order too. */
 let lastTime = 0;
 
@@ -152,31 +121,10 @@ export function openErrands<Ask extends object, Result = void>(
   name: string,
   manner: Manner<Ask, Result>,
 ): Errands<Ask, Result> {
-  const { own, vault, rooms, network, synced, closing, turns, changes } = context;
+  const { own, vault, network, synced, closing, turns } = context;
   const running = new Map<string, Running<Ask, Result>>();
   const keyOf = (ask: Ask): string => manner.about?.(ask) ?? JSON.stringify(ask);
-  /** When the answer to a request about something was lost. */
-  const lostAt = new Map<string, number>();
-  const lastLost = (ask: Ask): number => lostAt.get(keyOf(ask)) ?? Number.NEGATIVE_INFINITY;
-  /** What the reader has changed a part of in this run. */
-  const changed = new Set<string>();
-  const wholeOf = (ask: Ask): string => JSON.stringify(manner.partOf?.(ask));
-
-  /** Nothing while the sync may yet tell what the reader did about the same before: it would pass for another's decision. */
-  const standing = (ask: Ask, before?: unknown, isLearned = false): Standing | undefined => {
-    const isInDoubt = changes.toldAt < lastLost(ask) + SETTLED_MS;
-    if (!manner.stands || (isInDoubt && !isLearned)) return undefined;
-    // Until the first answer the sync may tell of the reader's own changes in the last run.
-    const isOthers = Number.isFinite(changes.toldAt) && !changed.has(wholeOf(ask));
-    const whole = manner.partOf && isOthers && Object.entries(rooms.told(manner.partOf(ask)));
-    return {
-      at: Date.now(),
-      part: manner.stands(ask, before) ?? null,
-      isLearned,
-      // What was emptied says the same as what was never written.
-      ...(whole && { whole: JSON.stringify(whole.filter(([, value]) => !isDeepStrictEqual(value, {}))) }),
-    };
-  };
+  const others = watchOthers(context, manner, keyOf);
 
   const note = ({ id, ask, isBegun, isLeft, failures, stood }: Noted<Ask>): void => {
     try {
@@ -187,7 +135,7 @@ export function openErrands<Ask extends object, Result = void>(
       log.warn("an errand could not be noted", { name, error });
     }
   };
-  const forget = (errand: Running<Ask, Result>): void => {
+  const forget = (errand: Noted<Ask>): void => {
     const now = running.get(keyOf(errand.ask));
     if (now === errand) running.delete(keyOf(errand.ask));
     // The next try of the same one has its place.
@@ -195,97 +143,90 @@ export function openErrands<Ask extends object, Result = void>(
     own.run("DELETE FROM meta WHERE name = ?", `${PLACE}${name}/${errand.id}`);
   };
 
-  const start = (
-    noted: Noted<Ask>,
-    from: "Reader" | "Background" | "Failure" | "Disk",
-    isAgain = false,
-  ): Promise<Result> => {
+  /**
+   * An errand is noted and shows; it waits for the first sync if the app's end has broken it off, and for its turn behind those
+   * about the same thing; then it is tried until it is done or refused. Whoever has decided otherwise meanwhile ends it, until
+   * some of it stands.
+   */
+  const start = (noted: Noted<Ask>, cause: Cause, isInBackground = false): Promise<Result> => {
     const { ask } = noted;
-    const isFromDisk = from === "Disk";
-    const isQuiet = manner.isQuiet || from === "Background";
-    const isAwaited = from === "Reader" && !isQuiet;
+    /** It goes on with what the app's end or a failure has left, and nobody waits for it. */
+    const isResumed = cause === "BrokenOff" || cause === "Left";
+    const isQuiet = manner.isQuiet || isInBackground;
+    const isAwaited = !(isResumed || isQuiet);
     const ending = new AbortController();
+    const stopped = once(ending.signal, "abort");
     const end = AbortSignal.any([closing, ending.signal]);
+    const outcome = Promise.withResolvers<Result>();
     const firstWord = Promise.withResolvers<Result>();
-    const stopped = Promise.withResolvers<void>();
-    let isOutdated = false;
-    let restsSince = Date.now();
-    let isUnderWay = noted.isLeft;
-    /** Sends each request that changes something, unless somebody has decided otherwise while the first one had to wait. */
-    const gate: Gate = async (send) => {
-      const isHeldUp = Date.now() - restsSince > HELD_UP_MS;
-      if (isHeldUp && !isUnderWay && !errand.isBegun && !(await isAsItWas())) errand.stop("Outdated");
+
+    /** Since when others may have decided otherwise. Once the homeserver has taken some of it, it is finished in any case. */
+    let openSince: number | undefined = 0;
+    const giveWay = async (): Promise<void> => {
+      if (!end.aborted && openSince !== undefined && Date.now() - openSince > HELD_UP_MS) {
+        const now = await others.caughtUp(ask, end);
+        if (others.haveDecided(ask, errand.stood, now)) errand.stop("Outdated");
+        errand.stood ??= now;
+        openSince = errand.isBegun ? undefined : Date.now();
+      }
       end.throwIfAborted();
+    };
+    /** Sends each request that changes something. */
+    const gate: Gate = async (send) => {
+      await giveWay();
       try {
         const answer = await send();
-        isUnderWay = true;
-        changed.add(wholeOf(ask));
+        openSince = undefined;
+        others.sent(ask, true);
         return answer;
       } catch (error) {
-        if (error instanceof HomeserverError && error.mayBeDone) {
-          lostAt.set(keyOf(ask), Date.now());
-          changed.add(wholeOf(ask));
-        }
+        if (error instanceof HomeserverError && error.mayBeDone) others.sent(ask, false);
+        openSince &&= Date.now();
         throw error;
-      } finally {
-        restsSince = Date.now();
       }
     };
     const able = writing(context, !isAwaited && !manner.isUrgent, end, gate);
-    const errand: Running<Ask, Result> & Errand & { isBegun: boolean; failures: number; stood?: Standing | undefined } =
-      {
-        ...noted,
-        cause: noted.isLeft ? "Left" : isFromDisk ? "BrokenOff" : isAgain ? "AskedAgain" : "Asked",
-        begin() {
-          if (errand.isBegun || ending.signal.aborted) return;
-          errand.isBegun = true;
-          note(errand);
-        },
-        context: able,
-        homeserver: able.homeserver,
-        end,
-        stop(reason) {
-          isOutdated = reason === "Outdated";
-          ending.abort();
-          stopped.resolve();
-        },
-        outcome: NOT_YET,
-        answer: NOT_YET,
-      };
-
-    const isAsItWas = async (): Promise<boolean> => {
-      if (!manner.stands) return true;
-      await changes.caughtUp(lastLost(ask), end);
-      await manner.learn?.(ask).catch(whereRefusedForGood(() => undefined));
-      await manner.catchUp?.(ask);
-      const { at, part, whole, isLearned } = errand.stood ?? {};
-      const now = standing(ask, part);
-      errand.stood ??= now;
-      // Nothing was known of it.
-      if (!now || at === undefined || (part === null && manner.learn && !isLearned)) return true;
-      const isChangedBack =
-        whole !== undefined && now.whole === whole && manner.partOf && rooms.isWrittenSince(at, manner.partOf(ask));
-      return isDeepStrictEqual(now.part, part) && !isChangedBack;
+    const errand: Running<Ask, Result> & Errand = {
+      ...noted,
+      cause,
+      begin() {
+        if (errand.isBegun || ending.signal.aborted) return;
+        errand.isBegun = true;
+        openSince = undefined;
+        note(errand);
+      },
+      context: able,
+      homeserver: able.homeserver,
+      end,
+      stop: (reason) => ending.abort(reason),
+      outcome: outcome.promise,
+      answer: isQuiet ? Promise.race([outcome.promise, firstWord.promise]) : outcome.promise,
     };
-    /** After the app's end how things stand counts before anything is done. */
-    let isToLook = isFromDisk;
-    const insist = async (): Promise<Result> => {
+
+    /** Whether it is tried again, and nobody hears of the failure. */
+    const outlives = (error: unknown): boolean => {
+      if (!(error instanceof HomeserverError && error.mayPass) || errand.failures >= MOST_TRIES) return false;
+      // The homeserver has only asked to wait, or to sign in again.
+      const isOnlyLate = error.isSignedOut || (error.kind === "RateLimited" && !manner.hearsOfWaits);
+      return errand.isBegun || !isAwaited || isOnlyLate;
+    };
+    const takeTurn = async (): Promise<Result> => {
+      if (!isResumed) {
+        if (!others.isKnown(errand.stood)) {
+          errand.stood = await others.learned(ask);
+          note(errand);
+        }
+        openSince = Date.now();
+      }
       for (;;) {
         try {
-          end.throwIfAborted();
-          // Nothing is left to do then, and nobody hears of a result.
-          if (isToLook && !(await isAsItWas())) return undefined as Result;
-          if (isToLook) restsSince = Date.now();
-          isToLook = false;
+          await giveWay();
           return await manner.work(ask, errand);
         } catch (error) {
           if (end.aborted) throw error;
           // Who is on a journey loses nothing.
           if (!network.isOut) errand.failures += 1;
-          const mayPass = error instanceof HomeserverError && error.mayPass && errand.failures < MOST_TRIES;
-          // Nobody is told of a failure where the homeserver has only asked to wait, or to sign in again.
-          const isOnlyLate = mayPass && (error.isSignedOut || (error.kind === "RateLimited" && !manner.hearsOfWaits));
-          if (!mayPass || !(errand.isBegun || !isAwaited || isOnlyLate)) throw error;
+          if (!outlives(error)) throw error;
           if (isQuiet) firstWord.resolve(undefined as Result);
           note(errand);
           log.debug("an errand has to wait", { name, id: noted.id, error });
@@ -294,25 +235,12 @@ export function openErrands<Ask extends object, Result = void>(
         }
       }
     };
-    const takeTurn = async (): Promise<Result> => {
-      const isKnown = errand.stood !== undefined && (errand.stood.part !== null || !manner.learn);
-      if (!isFromDisk && manner.stands && !isKnown) {
-        const isLearned = await manner.learn?.(ask).then(
-          () => true,
-          () => false,
-        );
-        errand.stood = standing(ask, undefined, isLearned);
-        restsSince = Date.now();
-        note(errand);
-      }
-      return insist();
-    };
     const carryOut = async (): Promise<Result> => {
       // The families are yet being put together.
-      if (isFromDisk) await undefined;
+      if (isResumed) await undefined;
       const hide = manner.show?.(ask);
       try {
-        if (isFromDisk) await Promise.race([synced, stopped.promise]);
+        if (isResumed) await Promise.race([synced, stopped]);
         const result = await (manner.about ? turns.run(`errand ${name} ${keyOf(ask)}`, takeTurn) : takeTurn());
         forget(errand);
         hide?.(true);
@@ -322,19 +250,19 @@ export function openErrands<Ask extends object, Result = void>(
         if (closing.aborted) throw error;
         forget(errand);
         hide?.(false);
-        if (isOutdated) return undefined as Result;
-        if (ending.signal.aborted) throw new CoreError({ kind: "Failed", message: "it was taken back" });
+        const reason: Stop | undefined = ending.signal.reason;
+        if (reason === "Outdated") return undefined as Result;
+        if (reason === "Unwanted") throw new CoreError({ kind: "Failed", message: "it was taken back" });
         const mayStand = isAwaited && error instanceof HomeserverError && error.mayPass;
-        if (manner.looksBack && mayStand) start({ ...noted, isLeft: true }, "Failure").catch(noteFailure);
+        if (manner.looksBack && mayStand) start({ ...noted, isLeft: true }, "Left").catch(noteFailure);
         throw error;
       }
     };
     running.set(keyOf(ask), errand);
     note(errand);
-    errand.outcome = carryOut();
-    errand.answer = isQuiet ? Promise.race([errand.outcome, firstWord.promise]) : errand.outcome;
+    carryOut().then(outcome.resolve, outcome.reject);
     // Whoever has had the first word hears of no later refusal.
-    firstWord.promise.then(() => errand.outcome).catch(noteFailure);
+    firstWord.promise.then(() => outcome.promise).catch(noteFailure);
     return errand.answer;
   };
   const noteFailure = (error: unknown): void => {
@@ -343,31 +271,32 @@ export function openErrands<Ask extends object, Result = void>(
 
   for (const noted of notedErrands<Ask>(context, name)) {
     running.get(keyOf(noted.ask))?.stop("Outdated");
-    start(noted, "Disk").catch(noteFailure);
+    start(noted, noted.isLeft ? "Left" : "BrokenOff").catch(noteFailure);
   }
 
-  const run = (ask: Ask, from: "Reader" | "Background"): Promise<Result> => {
+  const run = (ask: Ask, isInBackground: boolean): Promise<Result> => {
     const before = running.get(keyOf(ask));
     const isSame = before !== undefined && JSON.stringify(before.ask) === JSON.stringify(ask);
     if (isSame && !before.isLeft) {
       // The reader decides it anew, whatever others have decided since.
-      const stood = before.cause === "BrokenOff" ? undefined : standing(ask);
+      const stood = before.cause === "BrokenOff" ? undefined : others.standing(ask);
       before.stood &&= stood && { ...stood, isLearned: before.stood.isLearned };
       if (before.cause === "BrokenOff") before.cause = "AskedAgain";
       return before.answer;
     }
     before?.stop("Outdated");
     // The app may have ended between its request and the answer.
-    if (before?.cause === "BrokenOff") lostAt.set(keyOf(ask), Date.now());
+    if (before?.cause === "BrokenOff") others.sent(ask, false);
     const id = isSame ? before.id : newId();
     // What is on its way yet may change that.
-    const stood = before ? undefined : standing(ask);
-    return start({ id, ask, isBegun: false, isLeft: false, failures: 0, stood }, from, isSame);
+    const stood = before ? undefined : others.standing(ask);
+    const noted = { id, ask, isBegun: false, isLeft: false, failures: 0, stood };
+    return start(noted, isSame ? "AskedAgain" : "Asked", isInBackground);
   };
 
   return {
-    run: (ask) => run(ask, "Reader"),
-    runInBackground: (ask) => run(ask, "Background").then(() => undefined, noteFailure),
+    run: (ask) => run(ask, false),
+    runInBackground: (ask) => run(ask, true).then(() => undefined, noteFailure),
     async drop(isUnwanted, reason = "Unwanted") {
       const unwanted = [...running.values()].filter(({ ask }) => isUnwanted(ask));
       for (const errand of unwanted) {
