@@ -118,7 +118,8 @@ const voting =
 const PINS = "m.room.pinned_events";
 const pinning =
   (isPinned: boolean): Row =>
-  async ({ phone, ada, house }) => {
+  async ({ phone, ada, room }) => {
+    const house = await room();
     const [message, other] = [await ada.say(house, "the rules"), await ada.say(house, "the prices")];
     const pins = async (): Promise<readonly string[]> => ((await phone.state(house, PINS))?.pinned ?? []) as string[];
     const pin = async (id: string, on: boolean): Promise<string> => {
@@ -499,6 +500,23 @@ const PEOPLE: Rows = {
     { users_default: 1 },
     { redact: 60 },
   ),
+  "a person's first role": async ({ phone, room }) => {
+    const roomId = await room();
+    const levels = async () => (await phone.state(roomId, LEVELS)) as { readonly users: Record<string, number> };
+    const give = async (level: number): Promise<void> => {
+      const { users, ...others } = await levels();
+      await phone.setState(roomId, LEVELS, { ...others, users: { ...users, [MODERATOR]: level } });
+    };
+    return {
+      does: (core) => core.setPersonRole(roomId, MODERATOR, "Moderator"),
+      told: async () => (await levels()).users[MODERATOR],
+      done: 50,
+      async undo() {
+        await give(50);
+        await give(0);
+      },
+    };
+  },
   "what a role may do": stating(
     LEVELS,
     (core, roomId) => core.setActionRole(roomId, "CreateInvite", "Moderator"),

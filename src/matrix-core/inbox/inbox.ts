@@ -75,7 +75,7 @@ export function startInbox(
   const modes = openErrands<ModeChange>(context, "room-modes", {
     about: ({ roomId }) => roomId,
     stands: ({ roomId }) => roomModes(told()).get(roomId),
-    partOf: () => ({ type: PUSH_RULES }),
+    partOf: ({ roomId, mode }) => ({ type: PUSH_RULES, change: (rules) => withMode(rules, roomId, mode) }),
     show({ roomId, mode, endMs }) {
       const ends = [
         showAccountData(context, MUTE_END, () => endOf(endMs), roomId),

@@ -62,7 +62,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
   const ignoring = openErrands<Ignoring>(context, "ignored-people", {
     about: ({ userId }) => userId,
     stands: ({ userId }) => Object.hasOwn(record(rooms.toldAccountData(0, IGNORED)?.ignored_users) ?? {}, userId),
-    partOf: () => ({ type: IGNORED }),
+    partOf: (wish) => ({ type: IGNORED, change: withIgnored(wish) }),
     // What somebody wrote while they were ignored can be had only once the homeserver knows that they no longer are.
     show: (wish) => (wish.isIgnored ? showAccountData(context, IGNORED, withIgnored(wish)) : () => undefined),
     work: (wish, errand) => changeAccountData(errand.context, IGNORED, withIgnored(wish)),

@@ -73,7 +73,7 @@ export function directMessageOperations(
   const closings = openErrands<Closing>(context, "closed-conversations", {
     about: ({ roomId }) => roomId,
     stands: ({ roomId }) => rooms.toldAccountData(rooms.ensure(roomId), CLOSED_CONVERSATION)?.until,
-    partOf: ({ roomId }) => ({ roomId, type: CLOSED_CONVERSATION }),
+    partOf: ({ roomId, content }) => ({ roomId, type: CLOSED_CONVERSATION, change: () => content }),
     show: ({ roomId, content }) => showAccountData(context, CLOSED_CONVERSATION, () => content, roomId),
     work: ({ roomId, content }, errand) => writeRoomData(errand.context, roomId, CLOSED_CONVERSATION, content),
   });
@@ -83,12 +83,14 @@ export function directMessageOperations(
     const { [FAVOURITE]: favourite = {}, ...others } = tags;
     return isPinned ? { ...others, [FAVOURITE]: favourite } : others;
   };
+  const changing =
+    (pinning: Pinning) =>
+    ({ tags }: Content): Content => ({ tags: withPin(pinning, record(tags) ?? {}) });
   const pinnings = openErrands<Pinning>(context, "pinned-rooms", {
     about: ({ roomId }) => roomId,
     stands: ({ roomId }) => FAVOURITE in tagsOf(roomId),
-    partOf: ({ roomId }) => ({ roomId, type: "m.tag" }),
-    show: (pinning) =>
-      showAccountData(context, "m.tag", ({ tags }) => ({ tags: withPin(pinning, record(tags) ?? {}) }), pinning.roomId),
+    partOf: (pinning) => ({ roomId: pinning.roomId, type: "m.tag", change: changing(pinning) }),
+    show: (pinning) => showAccountData(context, "m.tag", changing(pinning), pinning.roomId),
     async work(pinning, { homeserver }) {
       const { roomId, isPinned } = pinning;
       if (isPinned) await homeserver.setTag(roomId, FAVOURITE, record(tagsOf(roomId)[FAVOURITE]) ?? {});

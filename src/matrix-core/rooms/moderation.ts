@@ -97,7 +97,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       if ("action" in of) return actionLevel(levels, of.action);
       return record(levels.users)?.[of.userId] ?? levels.users_default;
     },
-    partOf: ({ roomId }) => ({ roomId, type: POWER_LEVELS, isState: true }),
+    partOf: (grant) => ({ roomId: grant.roomId, type: POWER_LEVELS, isState: true, change: changing(grant) }),
     show: (grant) => showState(context, grant.roomId, POWER_LEVELS, changing(grant)),
     work: (grant, errand) => changeState(errand.context, grant.roomId, POWER_LEVELS, "", changing(grant)),
   });

@@ -92,7 +92,12 @@ function openHouse() {
         about: ({ lamp }: Wish) => lamp,
         stands: ({ lamp }: Wish) => rooms.stateContent(room, LAMPS)[lamp],
         ...(!manner.learn && {
-          partOf: () => ({ roomId: HOUSE, type: LAMPS, isState: true }),
+          partOf: ({ lamp, colour }: Wish) => ({
+            roomId: HOUSE,
+            type: LAMPS,
+            isState: true,
+            change: (lamps: Content) => ({ ...lamps, [lamp]: colour }),
+          }),
         }),
       }),
       async work({ lamp, colour }, errand) {

@@ -34,10 +34,11 @@ test.each<[since: string, before: Content, told: Content | undefined, haveDecide
   ["the colour that the reader wants", { hall: "white" }, { hall: "blue" }, false],
   ["another colour and the first one again", { hall: "white" }, { hall: "white" }, true],
   ["another lamp's colour", { hall: "white" }, { hall: "white", attic: "red" }, false],
+  ["its first colour and none again", {}, { hall: null }, true],
 ])("since the reader decided others have chosen %s", async (_, before, told, haveDecided) => {
   const { others, sync } = openHouse(before, {
     isDecision: () => told?.hall !== "blue",
-    partOf: () => ({ type: TYPE }),
+    partOf: (lamp) => ({ type: TYPE, change: (lamps) => ({ ...lamps, [lamp]: "blue" }) }),
   });
   await sync();
   const stood = others.standing("hall");

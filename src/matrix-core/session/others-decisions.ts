@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import type { Content } from "../matrix-event.ts";
 import type { Piece } from "../storage/room-store.ts";
 import { whereRefusedForGood } from "./homeserver-error.ts";
 import type { SessionContext } from "./session-context.ts";
@@ -13,10 +14,10 @@ export interface Matter<Ask> {
   /** Whether how it stands now can be such a decision. What the reader has done of it is none, nor is somebody's new name. */
   readonly isDecision?: (ask: Ask) => boolean;
   /**
-   * What that is a part of: of the account's data, of a room's, or of a room's state. Whoever has changed the part and changed
-   * it back has decided, too, which it doesn't show itself.
+   * What that is a part of: of the account's data, of a room's, or of a room's state; and how the errand changes that. Whoever
+   * has changed the part and changed it back has decided, too, which it doesn't show itself.
    */
-  readonly partOf?: (ask: Ask) => Piece;
+  readonly partOf?: (ask: Ask) => Piece & { readonly change: (whole: Content) => Content };
   /** Has that told where the sync may leave it out, as it does with members. */
   readonly learn?: (ask: Ask) => Promise<void>;
   /** Has that told which came about while the app was closed and lies in a gap of the sync. */
@@ -28,11 +29,17 @@ export interface Standing {
   /** When it stood so; notes of earlier versions, which told it in another way, don't say. */
   readonly at?: number;
   readonly part: unknown;
-  /** What the whole says; nothing where the sync may yet tell that the reader has changed it. */
-  readonly whole?: string | undefined;
+  /**
+   * The whole with the errand's change: others who write the part alone leave that as it is. Nothing where the sync may yet tell
+   * of another change of the reader's.
+   */
+  readonly whole?: unknown;
   /** Whether the homeserver was asked for it: what is not there now was not known otherwise. */
   readonly isLearned?: boolean | undefined;
 }
+
+/** As it comes back from the disk. */
+const asNoted = (value: unknown): unknown => JSON.parse(JSON.stringify(value));
 
 /**
  * Tells whether others have decided about the same since the reader did; the reader's other devices are others, too. No request
@@ -57,13 +64,12 @@ export function watchOthers<Ask>(
     if (!stands || (isInDoubt && !isLearned)) return undefined;
     // Until the first answer the sync may tell of the reader's own changes in the last run.
     const isOthers = Number.isFinite(changes.toldAt) && !changed.has(wholeOf(ask));
-    const whole = partOf && isOthers && Object.entries(rooms.told(partOf(ask)));
+    const piece = isOthers ? partOf?.(ask) : undefined;
     return {
       at: Date.now(),
-      part: stands(ask) ?? null,
+      part: asNoted(stands(ask) ?? null),
+      whole: piece && asNoted(piece.change(rooms.told(piece))),
       isLearned,
-      // What was emptied says the same as what was never written.
-      ...(whole && { whole: JSON.stringify(whole.filter(([, value]) => !isDeepStrictEqual(value, {}))) }),
     };
   };
 
@@ -98,7 +104,7 @@ export function watchOthers<Ask>(
       // Nothing was known of it.
       if (stood.part === null && learn && !stood.isLearned) return false;
       if (!isDeepStrictEqual(now.part, stood.part)) return isDecision?.(ask) ?? true;
-      if (!partOf || stood.whole === undefined || now.whole !== stood.whole) return false;
+      if (!partOf || stood.whole === undefined || !isDeepStrictEqual(now.whole, stood.whole)) return false;
       return rooms.isWrittenSince(stood.at, partOf(ask));
     },
   };

@@ -97,7 +97,7 @@ export function pinOperations(context: SessionContext, rows: PinnedRows) {
   const pinning = openErrands<Pin>(context, "pins", {
     about: ({ eventId }) => eventId,
     stands: ({ roomId, eventId }) => told(roomId).includes(eventId),
-    partOf: ({ roomId }) => ({ roomId, type: PINNED, isState: true }),
+    partOf: (pin) => ({ roomId: pin.roomId, type: PINNED, isState: true, change: changing(pin) }),
     show: (pin) => showState(context, pin.roomId, PINNED, changing(pin)),
     async work(pin, errand) {
       const { roomId } = pin;
