@@ -103,7 +103,7 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
   });
 
   /** Those whose invitation had no answer while the reader waited. They heard of no failure, and would not ask again. */
-  const lateInvitations = openErrands<Invitation>(context, "late-invitations", { work: errands.run });
+  const lateInvitations = openErrands<Invitation>(context, "late-invitations", { work: errands.goOn });
   /**
    * Invites as many as can be invited; gives those who can't. Where the homeserver lets the reader invite only some in a
    * time, the others are invited after this has answered. Fails without a homeserver.

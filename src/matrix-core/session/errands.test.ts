@@ -281,6 +281,18 @@ test.each<[last: string, next: string, act: (house: House, app: App) => Promise<
   expect([await painting, house.hall()]).toEqual(["done", next]);
 });
 
+test("what another errand asks for again is no new decision of the reader's", async () => {
+  const { house, app } = await synced();
+  house.fates.push("RateLimited");
+  void app.paint("blue");
+  await pass(2000);
+  house.write({ hall: "red" });
+  await pass(2000);
+  void app.goOn({ lamp: "hall", colour: "blue" });
+  await pass(LONG_MS);
+  expect(house.hall()).toBe("red");
+});
+
 test("what others decide after the reader has asked again counts", async () => {
   const { house, app } = await synced();
   house.fates.push("RateLimited", "RateLimited");

@@ -98,6 +98,8 @@ interface Errands<Ask, Result> {
    * asked for again, before it has ended or after a failure that may not have been one, goes on where the first one stands.
    */
   run(ask: Ask): Promise<Result>;
+  /** Does so for another errand that asks in the reader's place: that is no new decision of theirs. */
+  goOn(ask: Ask): Promise<Result>;
   /**
    * Carries one out for which nobody waits: it goes on over every failure that may pass, and of a refusal only the log hears.
    * Completes with the homeserver's first word.
@@ -274,10 +276,11 @@ export function openErrands<Ask extends object, Result = void>(
     start(noted, noted.isLeft ? "Left" : "BrokenOff").catch(noteFailure);
   }
 
-  const run = (ask: Ask, isInBackground: boolean): Promise<Result> => {
+  const run = (ask: Ask, isInBackground: boolean, isAnew = true): Promise<Result> => {
     const before = running.get(keyOf(ask));
     const isSame = before !== undefined && JSON.stringify(before.ask) === JSON.stringify(ask);
     if (isSame && !before.isLeft) {
+      if (!isAnew) return before.answer;
       // The reader decides it anew, whatever others have decided since.
       const stood = before.cause === "BrokenOff" ? undefined : others.standing(ask);
       before.stood &&= stood && { ...stood, isLearned: before.stood.isLearned };
@@ -296,6 +299,7 @@ export function openErrands<Ask extends object, Result = void>(
 
   return {
     run: (ask) => run(ask, false),
+    goOn: (ask) => run(ask, false, false),
     runInBackground: (ask) => run(ask, true).then(() => undefined, noteFailure),
     async drop(isUnwanted, reason = "Unwanted") {
       const unwanted = [...running.values()].filter(({ ask }) => isUnwanted(ask));
