@@ -70,6 +70,23 @@ test("a room that is marked as read goes at once, and comes back where the core 
   await page.getByRole("navigation").last().locator("[aria-current=page][aria-label=harvest-party]").waitFor();
 });
 
+test("what was said last in a room moves nothing as it comes", async () => {
+  const core = livelyAccount();
+  const unread: readonly UnreadRoom[] = [{ room: rooms.harvest }, { room: conversations.jonas }, { room: rooms.choir }];
+  core.starts("inboxUnread", [{ kind: "Reset", values: unread }]);
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Inbox" }).click();
+  const tiles = inboxOf(page).getByRole("listitem");
+  const places = () => tiles.evaluateAll((all) => all.map((tile) => JSON.stringify(tile.getBoundingClientRect())));
+  await expect.poll(places).toHaveLength(3);
+  await tiles.nth(1).getByRole("button", { name: "Mark as read" }).focus();
+  const before = await places();
+  const values = unread.map(({ room }) => ({ room, latest: messageLine(people.priya, "Who brings plates?") }));
+  core.starts("inboxUnread", [{ kind: "Reset", values }]);
+  await expect.poll(() => inboxOf(page).getByText("Who brings plates?").count()).toBe(3);
+  expect([await places(), await focused(page)]).toEqual([before, ["Jonas Weber", "Mark as read"]]);
+});
+
 test("the inbox stays at its button as the window gets another width", async () => {
   const page = await openPage(livelyAccount());
   const button = page.getByRole("button", { name: "Inbox" });

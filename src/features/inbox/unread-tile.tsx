@@ -48,18 +48,20 @@ export function UnreadTile({ unread: { room, latest }, now, onOpen, onMarkRead }
           <IconButton label={MARK_AS_READ} icon="Check" onClick={() => onMarkRead()} className={styles.action} />
         </Tooltip>
       </div>
-      {latest && (
-        <div className={classNames(styles.message, styles.latest)}>
-          <SenderAvatar item={latest} size="List" />
-          <div className={styles.words}>
-            <div className={styles.sender}>
-              <span className={styles.name}>{latest.senderName}</span>
-              <time className={styles.time}>{headerTime(latest.timestampMs, now)}</time>
+      <div className={classNames(styles.message, styles.latest)}>
+        {latest && (
+          <>
+            <SenderAvatar item={latest} size="List" />
+            <div className={styles.words}>
+              <div className={styles.sender}>
+                <span className={styles.name}>{latest.senderName}</span>
+                <time className={styles.time}>{headerTime(latest.timestampMs, now)}</time>
+              </div>
+              <LineText line={latest} flow="OneLine" />
             </div>
-            <LineText line={latest} flow="OneLine" />
-          </div>
-        </div>
-      )}
+          </>
+        )}
+      </div>
     </li>
   );
 }

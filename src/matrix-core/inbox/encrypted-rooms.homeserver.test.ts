@@ -5,7 +5,7 @@ import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRoom } from "../../testing/open-messages.ts";
-import { listRows } from "../../testing/plain-reader.ts";
+import { latest, listRows } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 import type { CoreSession } from "../interface.ts";
 
@@ -92,7 +92,7 @@ test("a mention that the sync left out of an encrypted room is counted and liste
   await network.close();
 });
 
-test("a mention that waits in an encrypted room waits on a new device too", async () => {
+test("a mention that waits in an encrypted room waits on a new device too, which finds the last words as it gets the keys", async () => {
   const homeserver = inject("homeserver");
   const [kim, ada] = [await newAccount(homeserver, "kim"), await newAccount(homeserver, "ada")];
   const room = await ada.createRoom({ name: "Trip", encrypted: true, open: true });
@@ -109,9 +109,15 @@ test("a mention that waits in an encrypted room waits on a new device too", asyn
   for (let number = 1; number <= 10; number += 1) await box.send(`message ${number}`);
   await until(onPhone, ([trip]) => trip?.unreadMessages === 11);
 
+  // The first sync brings no more than these.
+  for (const topic of ["a", "b", "c", "d", "e"]) await ada.putState(room, "m.room.topic", "", { topic });
+
   const laptop = await signIn(kim);
+  const inbox = latest(laptop.session.followInboxUnread);
+  await until(inbox, (unread) => unread?.[0]?.latest?.preview === "Encrypted message");
   await laptop.session.recover(recoveryKey);
   await until(roomsOn(laptop), ([trip]) => trip?.unreadMentions === 1);
+  await until(inbox, (unread) => unread?.[0]?.latest?.preview === "message 10");
 });
 
 test("a mention and a reply in a thread wait also once an open room has closed the gap that they fell into", async () => {

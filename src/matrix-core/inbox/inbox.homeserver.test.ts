@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { Alert } from "../../shared/core-host-messages.ts";
+import type { UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
-import { latest, type PlainReader, syncedReader } from "../../testing/plain-reader.ts";
+import { latest, type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 
@@ -104,6 +105,50 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   expect(await reader.roomMode(room)).toBe("MentionsOnly");
   await reader.setRoomMode(room, undefined);
   expect(await reader.roomMode(room)).toBeUndefined();
+});
+
+test("after signing in the inbox finds what was said last before reactions, deleted messages and threads, and asks once", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada, ben] = await Promise.all([newAccount(proxy.address, "kim"), person("ada"), person("ben")]);
+  const talk = async (name: string, goOn: (room: string, said: string, number: number) => Promise<unknown>) => {
+    const room = await ada.createRoom({ name, open: true });
+    await Promise.all([kim.join(room), ben.join(room)]);
+    const said = await ada.say(room, `last in ${name}`);
+    for (let number = 1; number <= 6; number += 1) await goOn(room, said, number);
+  };
+  await talk("lounge", (room, event_id, number) =>
+    ada.send(room, "m.reaction", { "m.relates_to": { rel_type: "m.annotation", event_id, key: `${number}` } }),
+  );
+  await talk("kitchen", async (room, _, number) => {
+    const slip = await ada.say(room, "a slip");
+    await ada.call("PUT", `/rooms/${encodeURIComponent(room)}/redact/${encodeURIComponent(slip)}/${number}`, {});
+  });
+  // The homeserver counts these. Whoever reads back to where they begin finds that none is for the reader.
+  await talk("workshop", (room, event_id) =>
+    ben.say(room, "a reply", { "m.relates_to": { rel_type: "m.thread", event_id } }),
+  );
+  const asked = (): number => proxy.requests.filter((request) => request.endsWith("/messages")).length;
+
+  const first = await syncedReader(kim);
+  const told: (readonly UnreadRoom[])[] = [];
+  const follower = first.followInboxUnread((rooms) => void told.push(rooms));
+  const words = () => told.at(-1)?.map(({ latest: line }) => line?.preview);
+  await until(words, (lines) => lines?.every(Boolean) === true);
+  expect([told[0]?.map(({ latest: line }) => line), words(), asked()]).toEqual([
+    [undefined, undefined, undefined],
+    ["last in workshop", "last in kitchen", "last in lounge"],
+    3,
+  ]);
+  expect(told.at(-1)?.map(({ room }) => room)).toEqual(told[0]?.map(({ room }) => room));
+  follower.close();
+  await first.close();
+
+  const second = plainReader(kim, first.context.folder);
+  expect(latest(second.followInboxUnread)()).toEqual(told.at(-1));
+  await second.sync();
+  await sleep(500);
+  expect(asked()).toBe(3);
 });
 
 test("mentions that the homeserver is slow to tell are on the next page", async () => {

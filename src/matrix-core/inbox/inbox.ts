@@ -21,6 +21,10 @@ import type { Reading } from "../timeline/reading.ts";
 import { type AlertRules, followAlerts } from "./alerts.ts";
 import { openMentions } from "./mentions.ts";
 import { findMissedMentions } from "./missed-mentions.ts";
+import { findMissingLines } from "./missing-lines.ts";
+
+/** As many rooms as the inbox draws at first are to show what was said there last. */
+const MOST_SHOWN = 50;
 
 interface ModeChange {
   readonly roomId: string;
@@ -40,11 +44,9 @@ export function startInbox(
   const isWaiting = (entry: RoomEntry): boolean =>
     entry.membership === "join" && !entry.summary.isSpace && !entry.isReplaced && isHeard(entry);
 
-  const unread = (): readonly UnreadRoom[] =>
-    [...book.entries.values()]
-      .filter(isWaiting)
-      .sort((a, b) => b.lastActivity - a.lastActivity)
-      .map((entry) => unreadRoomOf(entry, latest));
+  const waiting = (): readonly RoomEntry[] =>
+    [...book.entries.values()].filter(isWaiting).sort((a, b) => b.lastActivity - a.lastActivity);
+  const unread = (): readonly UnreadRoom[] => waiting().map((entry) => unreadRoomOf(entry, latest));
   /** Every message of a conversation is for the reader; of a channel's only those that mention them. */
   const total = (): number => {
     let count = 0;
@@ -116,11 +118,31 @@ export function startInbox(
   void context.synced.then(waitForMutes);
   const endFinding = findMissedMentions(context, source);
 
+  /** Whoever looks at the inbox now. */
+  const watchers = new Set<Follower>();
+  const missingLines = findMissingLines(context, source, latest, function* () {
+    for (const { summary } of waiting().slice(0, MOST_SHOWN)) {
+      if (watchers.size === 0) return;
+      yield summary.roomId;
+    }
+  });
+
   return {
     operations: {
       ...openMentions(context, book, source, rules.isIgnored, attention.isEditedOut),
-      followInboxUnread: (onUnread: (rooms: readonly UnreadRoom[]) => void): Follower =>
-        followValue(book, unread, onUnread),
+      followInboxUnread(onUnread: (rooms: readonly UnreadRoom[]) => void): Follower {
+        const follower = followValue(book, unread, (rooms) => {
+          onUnread(rooms);
+          missingLines.look();
+        });
+        watchers.add(follower);
+        return {
+          close() {
+            watchers.delete(follower);
+            follower.close();
+          },
+        };
+      },
       followUnreadTotal: (onTotal: (total: number) => void): Follower => followValue(book, total, onTotal),
       async followAlerts(onAlert: (alert: Alert) => void): Promise<Follower> {
         return { close: followAlerts(context, book, attention, rules, onAlert) };
@@ -136,6 +158,7 @@ export function startInbox(
       endWait?.();
       unfollow();
       endFinding();
+      missingLines.close();
     },
   };
 }

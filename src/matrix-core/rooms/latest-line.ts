@@ -5,11 +5,12 @@ import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import { messageLineOf } from "../events/message-content.ts";
 import { viewRoom } from "../events/room-view.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { earlierTalk, firstHeard } from "./earlier-talk.ts";
 import type { LatestLine } from "./rail.ts";
 
 /**
  * The newest message that a room's own timeline shows, on one line; once that is read, the newest reply that waits for the
- * reader in a thread.
+ * reader in a thread. Where the stored history holds neither, it is what was found before that.
  */
 export function latestLines(context: SessionContext): LatestLine {
   const { database, events, rooms, changes, userId } = context;
@@ -41,7 +42,7 @@ export function latestLines(context: SessionContext): LatestLine {
     );
     const read = reply && readPositionOf(database, userId, room)?.position;
     const shown = read !== undefined && (newest?.position ?? read) <= read ? reply : newest;
-    const stored = shown && events.byId(shown.event_id);
+    const stored = shown ? events.byId(shown.event_id) : firstHeard(context, earlierTalk(context, room, roomId) ?? []);
     return stored && messageLineOf(stored, viewRoom(context, room, roomId), events);
   };
   return (roomId) => {
