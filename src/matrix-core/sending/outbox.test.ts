@@ -539,29 +539,63 @@ test("an upload that stands still is begun anew by itself, and one that moves on
   await vi.waitFor(() => expect(sent).toContain("plan.txt"));
 });
 
-test("what waited for the network is encrypted once a sync has told who has come to the room meanwhile", async () => {
+/** An encrypted room, and what of its messages was encrypted and sent. */
+function encryptedRoom() {
   const { context } = room;
-  context.rooms.setState(room.room, {
-    type: "m.room.encryption",
-    event_id: "$encryption",
-    state_key: "",
-    sender: "@ada:test",
-    origin_server_ts: 0,
-    content: { algorithm: "m.megolm.v1.aes-sha2" },
-  });
-  const encrypt = vi.spyOn(context.encryption, "encrypt");
+  const encryption = { type: "m.room.encryption", event_id: "$encryption", state_key: "", sender: "@ada:test" };
+  context.rooms.setState(room.room, { ...encryption, origin_server_ts: 0, content: { algorithm: "m.megolm.v1" } });
+  const encrypt = vi
+    .spyOn(context.encryption, "encrypt")
+    .mockImplementation(async (_room, type, content) => ({ type, content }));
+  const sent: unknown[] = [];
   room.takeMissed();
   vi.setSystemTime(Date.now() + 1000);
-  const send = vi.fn<Send>().mockRejectedValueOnce(new HomeserverError({ kind: "Network", message: "no answer" }));
-  write(outboxOver(send.mockResolvedValue({ event_id: "$sent" })), "on the train");
-  await settle();
-  expect(encrypt).toHaveBeenCalledTimes(1);
+  return { outbox: outboxOver(takenTo(sent)), network: context.network, encrypt, sent };
+}
 
-  vi.setSystemTime(Date.now() + 1000);
-  context.network.back();
+test("after an outage messages are encrypted once a sync has told who has come to the room meanwhile", async () => {
+  const { outbox, network, encrypt, sent } = encryptedRoom();
+  network.missed();
+  const [first = ""] = write(outbox, "on the train", "in the tunnel");
   await settle();
-  expect(encrypt).toHaveBeenCalledTimes(1);
+  network.answered();
+  await vi.advanceTimersByTimeAsync(9000);
+  await settle();
+  expect(outbox.get(first)?.failure?.kind).toBe("NoAnswer");
+  outbox.retry(first);
+  await settle();
+  expect(encrypt).not.toHaveBeenCalled();
   room.takeMissed();
   await settle();
-  expect(send).toHaveBeenCalledTimes(2);
+  expect(sent).toEqual(["on the train", "in the tunnel"]);
+});
+
+test("what was encrypted over an outage is encrypted anew", async () => {
+  const { outbox, network, encrypt, sent } = encryptedRoom();
+  const { promise: handedOut, resolve: handOut } = Promise.withResolvers<void>();
+  encrypt.mockImplementationOnce((_room, type, content) => handedOut.then(() => ({ type, content })));
+  write(outbox, "hello");
+  await settle();
+  network.missed();
+  network.answered();
+  handOut();
+  await settle();
+  expect(sent).toEqual([]);
+  room.takeMissed();
+  await settle();
+  expect(encrypt).toHaveBeenCalledTimes(2);
+  expect(sent).toEqual(["hello"]);
+});
+
+test("a sync that goes on failing after an outage holds messages up once, and not each", async () => {
+  const { outbox, network, sent } = encryptedRoom();
+  network.missed();
+  network.answered();
+  write(outbox, "first", "second", "third");
+  await vi.advanceTimersByTimeAsync(9000);
+  await settle();
+  expect(sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  await settle();
+  expect(sent).toEqual(["first", "second", "third"]);
 });

@@ -27,6 +27,8 @@ const CLOCKS_MS = 24 * 3_600_000;
 const OWN_AT_ONCE = 100;
 /** A message that waits for longer says why. */
 const PATIENCE_MS = 8000;
+/** So long after an outage messages wait for the sync. It may go on failing where they would go through. */
+const CATCH_UP_MS = 30_000;
 
 /** A message on its way out, or one that the homeserver refused. */
 export interface OutgoingMessage {
@@ -113,8 +115,6 @@ export class Outbox {
   readonly #tries = new Map<string, Tries>();
   readonly #listeners = new Listeners<[string]>();
   readonly #unfollow: () => void;
-  /** When a message last found no network. */
-  #offlineAt = Number.NEGATIVE_INFINITY;
 
   constructor(context: SessionContext, ids: ItemIds) {
     this.#context = context;
@@ -391,7 +391,6 @@ export class Outbox {
       if (!isOut && mayPass(error, tries.Fault, Date.now() - message.time)) {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         tries[hitch] += 1;
-        if (hitch === "Offline") this.#offlineAt = Date.now();
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
         // What waits for people takes long from the start.
         const takesLong = error instanceof UnreadableError || Date.now() + ms - message.time > PATIENCE_MS;
@@ -456,17 +455,32 @@ export class Outbox {
 
   /** Encrypts a message. That can wait for the homeserver for minutes, and the message says so. */
   async #encrypted({ roomId, transactionId, type }: OutgoingMessage, content: Content, end: AbortSignal) {
-    const { rooms, changes, closing, encryption } = this.#context;
+    const { encryption, rooms, changes, closing } = this.#context;
+    const ended = AbortSignal.any([closing, end]);
+    const mustWait = (): boolean => rooms.encryptionOf(roomId) !== undefined && this.#isBehind();
     const late = setTimeout(() => {
       this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the readers' devices are not known yet" } });
     }, PATIENCE_MS);
     try {
-      // Whoever came to the room while there was no network could never read it.
-      if (rooms.encryptionOf(roomId)) await changes.caughtUp(this.#offlineAt, AbortSignal.any([closing, end]));
-      return await encryption.encrypt(roomId, type, content);
+      for (;;) {
+        while (mustWait()) {
+          await changes.nextAnswer(PATIENCE_MS, ended);
+          // The reader has it tried again, which hurries the sync, or has taken it away.
+          ended.throwIfAborted();
+        }
+        const event = await encryption.encrypt(roomId, type, content);
+        // It may have waited for the network itself.
+        if (!mustWait()) return event;
+      }
     } finally {
       clearTimeout(late);
     }
+  }
+
+  /** Whether people may have come to a room while there was no network: they could never read what is encrypted now. */
+  #isBehind(): boolean {
+    const { network, changes } = this.#context;
+    return network.isOut || (changes.toldAt < network.backAt && Date.now() < network.backAt + CATCH_UP_MS);
   }
 
   /** The content of a message with its file's address. It is kept, so that the file goes out once. */

@@ -80,9 +80,14 @@ export class ChangeFeed {
    */
   async caughtUp(lostAt: number, end: AbortSignal): Promise<void> {
     if (this.#toldAt > Math.max(lostAt, Date.now() - FOLLOWING_MS)) return;
+    await this.nextAnswer(PATIENCE_MS, end);
+  }
+
+  /** Waits until a sync answer is taken in, but at most so long. */
+  async nextAnswer(atMostMs: number, end: AbortSignal): Promise<void> {
     const told = new AbortController();
     const unfollow = this.follow(({ missed }) => missed === undefined || told.abort());
-    await pause(PATIENCE_MS, AbortSignal.any([end, told.signal]));
+    await pause(atMostMs, AbortSignal.any([end, told.signal]));
     unfollow();
   }
 

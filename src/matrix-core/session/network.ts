@@ -12,6 +12,7 @@ export class Network {
   #silence = new AbortController();
   #isOut = false;
   #isTrusted = true;
+  #backAt = Number.NEGATIVE_INFINITY;
   #heardAt = 0;
 
   /** When the homeserver was last heard of, by `performance.now()`. */
@@ -51,6 +52,11 @@ export class Network {
     return this.#isOut;
   }
 
+  /** When the network last came back, by the clock: only a later sync answer tells what others did until then. */
+  get backAt(): number {
+    return this.#backAt;
+  }
+
   /** Whether the homeserver's certificate was good when it was last asked. */
   get isTrusted(): boolean {
     return this.#isTrusted;
@@ -62,6 +68,7 @@ export class Network {
 
   /** Everything under way is lost. */
   lost(): void {
+    this.#backAt = Date.now();
     this.#cut.abort();
     this.#cut = new AbortController();
   }
@@ -85,6 +92,7 @@ export class Network {
 
   /** The homeserver may be within reach again: whoever waits for that tries now. */
   back(): void {
+    if (this.#isOut) this.#backAt = Date.now();
     this.#isOut = false;
     for (const end of this.#waits) end.abort();
   }

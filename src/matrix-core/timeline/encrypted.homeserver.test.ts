@@ -218,6 +218,26 @@ test("who is only invited reads later what was written since they signed in on a
   await to.reach(() => to.texts().includes("since"));
 });
 
+test("who joins while there is no network reads what was written meanwhile", async () => {
+  const roomId = await kim.createRoom({ encrypted: true });
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  const theirs = await signIn(ada);
+  const from = await followRoom((await signIn(kim, coreFolder(), proxy.address)).session, roomId);
+  await from.timeline.composer().send("in the station");
+  await from.reach((rows) => rows.at(-1)?.body === "in the station" && !rows.at(-1)?.isLocalEcho);
+  proxy.disconnect();
+  await from.timeline.composer().send("on the train");
+  await kim.invite(roomId, ada);
+  await ada.join(roomId);
+  await from.reach((rows) => rows.at(-1)?.sendFailure !== undefined);
+  // The message would be through before the sync has told of anybody.
+  proxy.intercept((_, path) => (path.endsWith("/sync") ? "Late" : undefined));
+  proxy.connect();
+  const to = await followRoom(theirs.session, roomId);
+  await to.reach(() => to.texts().includes("on the train"));
+  await proxy.close();
+});
+
 test("a message waits for the homeserver to say on which devices it is read", async () => {
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await ada.join(roomId);
