@@ -21,7 +21,7 @@ const REFUSED: Readonly<Record<string, VerificationLook>> = {
     leadsToThisDevice: true,
   },
   NoIdentity: {
-    text: "As far as your homeserver knows, they have not set up recovery. Once they have, verify them again.",
+    text: "They have not set up recovery yet, as far as your homeserver knows. Once they have, you can verify them.",
     button: "Close",
   },
 };

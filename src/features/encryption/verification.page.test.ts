@@ -220,7 +220,7 @@ it("says what a person has to do before they can be verified", async () => {
   core.ends("verification", { kind: "NoIdentity", message: "no" });
   await page
     .getByRole("dialog", { name: "Verify Jonas Weber" })
-    .getByText(/they have not set up recovery/)
+    .getByText(/They have not set up recovery yet/)
     .waitFor();
 });
 

@@ -162,7 +162,6 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
 
 const isWithheld = (rows: readonly MessageItem[]): boolean => rows.at(-1)?.undecryptable === "WithheldForUnverified";
 
-/** Ada verifies Ben in a new conversation. Gives a device of each, Ada's recovery key and the conversation. */
 test("a device that holds an older backup's key gets the new one once it is verified by emoji", async () => {
   const old = await device(ada);
   await until(
@@ -181,6 +180,7 @@ test("a device that holds an older backup's key gets the new one once it is veri
   await old.reach("Enabled");
 });
 
+/** Ada verifies Ben in a new conversation. Gives a device of each, their recovery keys and the conversation. */
 async function verifiedPeople() {
   const ben = await newAccount(inject("homeserver"), "ben");
   const [one, other] = [await device(ada), await device(ben)];

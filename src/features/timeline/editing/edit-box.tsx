@@ -10,6 +10,7 @@ import ring from "../../../common/controls/focus/focus-ring.module.css";
 import type { Core } from "../../../common/core/core.ts";
 import { EDITED_SINCE, type EditingState } from "../../../common/core/timeline/edit-store.ts";
 import { EDIT_BOX_ATTRIBUTE } from "../list/row-geometry.ts";
+import { UNREADABLE_WORDS } from "../unreadable-words.ts";
 import styles from "./edit-box.module.css";
 
 export type EditBoxCore = EmojiRequests & Pick<Core, "settingFlag">;
@@ -29,6 +30,7 @@ const REMEDIES: Readonly<Record<string, string>> = {
   TooLong: "Make it shorter.",
   NeedsText: "The command needs a text after it.",
   DoesMore: "This command only works in a message of its own.",
+  ...UNREADABLE_WORDS,
 };
 
 /** The box in which the reader edits a message, in the place of its text. */

@@ -11,6 +11,7 @@ import { readableSize } from "../../../common/controls/readable-size.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem, SendFailure, Undecryptable } from "../../../shared/core-port/messages.ts";
 import type { TimelineKind } from "../../../shared/timeline-key.ts";
+import { UNREADABLE_WORDS } from "../unreadable-words.ts";
 import styles from "./row-lines.module.css";
 
 interface ThreadLineProps {
@@ -125,9 +126,7 @@ const SEND_FAILURES: Readonly<Record<SendFailure["kind"], string>> = {
   NoAnswer: "Your homeserver doesn't answer.",
   ServerFault: "Your homeserver has a problem.",
   OtherServer: "The other homeserver doesn't answer, and nobody there could read it.",
-  TheirIdentityChanged:
-    "They could not read it, as their identity changed since you verified them. Withdraw the verification in their menu first.",
-  TheirDeviceUnverified: "They could not read it, as they have not verified their device.",
+  ...UNREADABLE_WORDS,
   Busy: "Your homeserver asks to wait.",
 };
 
