@@ -599,3 +599,16 @@ test("a sync that goes on failing after an outage holds messages up once, and no
   await settle();
   expect(sent).toEqual(["first", "second", "third"]);
 });
+
+test("messages go out also where the sync alone finds no network", async () => {
+  const { outbox, network, sent } = encryptedRoom();
+  network.missed();
+  write(outbox, "hello");
+  for (let time = 0; time < 10; time += 1) {
+    await vi.advanceTimersByTimeAsync(5000);
+    network.answered();
+    network.missed();
+  }
+  await settle();
+  expect(sent).toEqual(["hello"]);
+});

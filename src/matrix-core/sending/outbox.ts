@@ -455,9 +455,18 @@ export class Outbox {
 
   /** Encrypts a message. That can wait for the homeserver for minutes, and the message says so. */
   async #encrypted({ roomId, transactionId, type }: OutgoingMessage, content: Content, end: AbortSignal) {
-    const { encryption, rooms, changes, closing } = this.#context;
+    const { encryption, rooms, changes, closing, network } = this.#context;
     const ended = AbortSignal.any([closing, end]);
-    const mustWait = (): boolean => rooms.encryptionOf(roomId) !== undefined && this.#isBehind();
+    const began = Date.now();
+    let waitsUntil = Number.POSITIVE_INFINITY;
+    /** Whether people may have come to the room while there was no network: they could never read what is encrypted now. */
+    const mustWait = (): boolean => {
+      const { isOut, backAt } = network;
+      if (!rooms.encryptionOf(roomId) || (!isOut && changes.toldAt >= backAt)) return false;
+      // The sync may find no network again and again where this would go through.
+      if (!isOut || backAt > began) waitsUntil = Math.min(waitsUntil, backAt + CATCH_UP_MS);
+      return Date.now() < waitsUntil;
+    };
     const late = setTimeout(() => {
       this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the readers' devices are not known yet" } });
     }, PATIENCE_MS);
@@ -475,12 +484,6 @@ export class Outbox {
     } finally {
       clearTimeout(late);
     }
-  }
-
-  /** Whether people may have come to a room while there was no network: they could never read what is encrypted now. */
-  #isBehind(): boolean {
-    const { network, changes } = this.#context;
-    return network.isOut || (changes.toldAt < network.backAt && Date.now() < network.backAt + CATCH_UP_MS);
   }
 
   /** The content of a message with its file's address. It is kept, so that the file goes out once. */
