@@ -91,7 +91,7 @@ export function keepChannelsJoined(
 
   /** A large space takes minutes, where the homeserver lets nobody join many rooms at once. */
   const run = backgroundWork("joining the channels of a space", AbortSignal.any([closing, end.signal]), async () => {
-    const wanted = suggested();
+    const wanted = suggested().filter(({ roomId }) => !directory.isUntold(roomId));
     /** Spaces of which the homeserver may tell more later. */
     const untold = new Set<string>();
     /** Why some of it is to be tried again. */
@@ -110,7 +110,7 @@ export function keepChannelsJoined(
     for (const { spaceId, roomId, via } of wanted) {
       if (end.signal.aborted) return;
       // The reader may have left the space by now.
-      if (!isSuggested(roomId) || (untold.has(spaceId) && !directory.forMembers.has(roomId))) continue;
+      if (!isSuggested(roomId) || untold.has(spaceId) || directory.isUntold(roomId)) continue;
       if (!book.joined(roomId)) {
         const own = new AbortController();
         joining = { roomId, end: own };
@@ -145,17 +145,21 @@ export function keepChannelsJoined(
     if (isFirstRun) remember(suggested().map((channel) => channel.roomId));
     else run();
   });
+  /** Until then nobody can tell which spaces are from before this device signed in. */
+  const isReady = (): boolean => rooms.kept(KEPT) !== undefined;
+  const unfollowDirectory = directory.follow(() => isReady() && run());
   const unfollow = book.follow((changes, spacesChanged) => {
     // The reader may be quicker, and out again by the time that the homeserver takes another join.
     if (joining && book.joined(joining.roomId)) joining.end.abort();
     const goesOn = changes.some(({ before, after }) => before?.successor !== after?.successor);
-    if (!(spacesChanged || goesOn) || rooms.kept(KEPT) === undefined) return;
+    if (!(spacesChanged || goesOn) || !isReady()) return;
     if (joining && !isSuggested(joining.roomId)) joining.end.abort();
     run();
   });
   return {
     close() {
       end.abort();
+      unfollowDirectory();
       unfollow();
     },
   };

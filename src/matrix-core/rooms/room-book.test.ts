@@ -261,7 +261,13 @@ test("a space's list is told anew when a channel's look changes, not with each m
   await sync({}, { rooms: { join: { "!space:t": space } } });
   await sync({ timeline: { events: [member(KIM)] } });
   const told: unknown[] = [];
-  const directory = { joinable: new Map(), forMembers: new Set<string>(), load: async () => undefined };
+  const directory = {
+    joinable: new Map(),
+    forMembers: new Set<string>(),
+    isUntold: () => false,
+    follow: () => () => undefined,
+    load: async () => undefined,
+  };
   followSpace(context, book, directory, "!space:t", ({ rooms: [room] }) => {
     told.push([room?.isUnread, room?.unreadMentions]);
   });

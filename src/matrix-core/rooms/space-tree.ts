@@ -1,12 +1,12 @@
 import type { JoinableRoom, SpaceTree } from "../../shared/core-port/rooms.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
 import type { Follower } from "../interface.ts";
-import { pause } from "../pause.ts";
 import type { HierarchyRoom } from "../session/answers.ts";
 import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { askAgain, waitAfter } from "../session/wait-after.ts";
+import { askAgain } from "../session/wait-after.ts";
 import { givenName } from "../text/given-name.ts";
 import { followValue, listedRooms, roomsOfSpace, spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -23,8 +23,11 @@ const PAGE = 200;
 const MOST_PAGES = 5;
 /** A large space takes a homeserver long the first time, and what stands before it may not wait so long. */
 const TRIES = 5;
-/** So often a homeserver is asked what a new room is: a busy one takes ten seconds to say so. */
-const LOOKS = 6;
+/** For so long a homeserver is asked again what a new room is: a busy one takes ten seconds to say so, or minutes. */
+const UNTOLD_MS = 5 * 60_000;
+const SHORTEST_WAIT_MS = 500;
+
+type Asking = Pick<SessionContext["homeserver"], "hierarchy">;
 
 export type SpaceDirectory = ReturnType<typeof openSpaceDirectory>;
 
@@ -48,27 +51,34 @@ export function openSpaceDirectory({ homeserver, rooms: store, closing }: Sessio
       return { room_id: roomId, join_rule: "public", num_joined_members: 0, children_state: [] };
     }),
   });
-  const pageOf = (spaceId: string, from: string | undefined) =>
-    askAgain(
-      () => homeserver.hierarchy(spaceId, { from, limit: PAGE }).catch(whereNotOffered(() => listedBy(spaceId))),
-      { tries: TRIES, closing, after: ["Network", "Server"] },
-    );
+  const pageOf = (by: Asking, spaceId: string, from: string | undefined) =>
+    askAgain(() => by.hierarchy(spaceId, { from, limit: PAGE }).catch(whereNotOffered(() => listedBy(spaceId))), {
+      tries: TRIES,
+      closing,
+      after: ["Network", "Server"],
+    });
   /** A busy homeserver lists a new room before it can say what it is called and who may join it. */
   const isUntold = (room: HierarchyRoom): boolean =>
     room.join_rule === undefined && room.name === undefined && !book.joined(room.room_id);
-  /** Takes in everything below the space. Gives whether the homeserver has said what all of it is. */
-  const look = async (spaceId: string): Promise<boolean> => {
+  /** Those rooms, each with since when. */
+  const untold = new Map<string, number>();
+  const learned = new Listeners<[]>();
+  /** Takes in everything below the space. Gives since when the newest of its untold rooms is one. */
+  const look = async (spaceId: string, by: Asking = homeserver): Promise<number> => {
     const rooms: HierarchyRoom[] = [];
     let from: string | undefined;
     for (let page = 0; page < MOST_PAGES; page++) {
-      const answer = await pageOf(spaceId, from);
+      const answer = await pageOf(by, spaceId, from);
       rooms.push(...answer.rooms);
       from = answer.next_batch;
       if (from === undefined) break;
     }
     const told = new Set(rooms.map((room) => room.room_id));
     const spaces: SpaceNode[] = [];
+    let hasLearned = false;
     for (const room of rooms) {
+      if (!isUntold(room)) hasLearned = untold.delete(room.room_id) || hasLearned;
+      else if (!untold.has(room.room_id)) untold.set(room.room_id, performance.now());
       if (isForMembers(room)) forMembers.add(room.room_id);
       else forMembers.delete(room.room_id);
       const name = givenName(room.name) ?? givenName(room.canonical_alias) ?? room.room_id;
@@ -83,26 +93,32 @@ export function openSpaceDirectory({ homeserver, rooms: store, closing }: Sessio
     }
     store.keep(JOINABLE, [...joinable]);
     book.learnSpaces(spaces);
-    return !rooms.some(isUntold);
+    if (hasLearned) learned.tell();
+    return Math.max(...rooms.map((room) => untold.get(room.room_id) ?? Number.NEGATIVE_INFINITY));
+  };
+  const timers = new Map<string, NodeJS.Timeout>();
+  /** Asks again what new rooms are, each time after twice as long. Of some that is never said. */
+  const load = async (spaceId: string, by?: Asking): Promise<void> => {
+    const untoldMs = performance.now() - (await look(spaceId, by));
+    clearTimeout(timers.get(spaceId));
+    if (untoldMs >= UNTOLD_MS || closing.aborted) return;
+    const again = (): void =>
+      void load(spaceId, homeserver.background).catch((error: unknown) => {
+        log.debug("what a new room is could not be read", { spaceId, error });
+      });
+    timers.set(spaceId, setTimeout(again, Math.max(untoldMs, SHORTEST_WAIT_MS)).unref());
   };
   return {
     /** Rooms that the reader may join, by id, with their names. */
     joinable,
     /** The rooms and spaces among what was listed that open to the members of a space which the reader is in. */
     forMembers,
-    /**
-     * Asks the homeserver for everything below the space. `onTold` hears of each answer. Fails where the last one still
-     * leaves out what a room is.
-     */
-    async load(spaceId: string, onTold = (): void => undefined): Promise<void> {
-      for (let looks = 1; ; looks += 1) {
-        const isWhole = await look(spaceId);
-        onTold();
-        if (isWhole) return;
-        if (looks === LOOKS) throw new HomeserverError({ kind: "Server", message: "it has yet to say what a room is" });
-        await pause(waitAfter(undefined, looks), closing);
-      }
-    },
+    /** Whether the homeserver has yet to say what a room is that it lists. */
+    isUntold: (roomId: string): boolean => untold.has(roomId),
+    /** Hears when it has said so. */
+    follow: (listener: () => void): (() => void) => learned.add(listener),
+    /** Asks the homeserver for everything below the space. */
+    load: (spaceId: string): Promise<void> => load(spaceId),
   };
 }
 
@@ -163,7 +179,8 @@ export function followSpace(
     if (!isStale) return;
     isStale = false;
     try {
-      await directory.load(spaceId, follower.look);
+      await directory.load(spaceId);
+      follower.look();
     } catch (error) {
       log.debug("what a space lists could not be read", { spaceId, error });
       if (!(error instanceof HomeserverError) || !error.mayPass) return;
@@ -176,6 +193,7 @@ export function followSpace(
     isStale = true;
     load();
   };
+  const unfollowDirectory = directory.follow(follower.look);
   // A new channel has a name that only the homeserver knows.
   const unfollowBook = book.follow((_, spacesChanged) => spacesChanged && loadAnew());
   // A room that was left can be joined again, and so can one whose ban was lifted.
@@ -185,6 +203,7 @@ export function followSpace(
   return {
     close() {
       end.abort();
+      unfollowDirectory();
       unfollowBook();
       unfollowRooms();
       follower.close();
