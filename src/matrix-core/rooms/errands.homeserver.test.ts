@@ -459,6 +459,10 @@ test("a space is left whole though another device goes on joining its channels m
   await kim.join(boats);
   await left;
   expect(await joined(kim)).toBe(0);
+  // Whoever comes back finds all of it again.
+  reader.keepChannelsJoined();
+  await reader.joinRoom(space);
+  await until(treeOf(reader, space), (tree) => tree?.rooms.length === 2);
 });
 
 test("a channel that two people move in the same moment stands in one place", async () => {

@@ -108,6 +108,18 @@ export function openLeaving(
     return others.filter((roomId) => listed.has(roomId));
   };
 
+  /** Rooms that the reader has joined here in this run. */
+  const visited = new Set<string>();
+  /** The further channels that another device has joined meanwhile, but for those that are others'. */
+  const joinedSince = ({ spaceId, roomIds, further = [] }: Leaving): readonly string[] =>
+    further.filter((roomId) => {
+      const room = rooms.room(roomId);
+      const isPart = room?.membership === "join" && namesOneOf(rooms, new Set([spaceId, ...roomIds]), room);
+      return isPart && !visited.has(roomId);
+    });
+  const keepLeft = (roomIds: readonly string[]): void =>
+    rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces(rooms).union(new Set(roomIds))]);
+
   /** The rooms first, then the space. What can't be left stays on its own, and holds up nothing. */
   const leavings = openErrands<Leaving>(context, "leavings", {
     async learn(leaving) {
@@ -118,10 +130,10 @@ export function openLeaving(
       );
     },
     stands: ({ spaceId, roomIds }) => [spaceId, ...roomIds].some((roomId) => returns.has(ownEvent(roomId)?.event_id)),
-    show: ({ spaceId, roomIds, further = [] }) => book.showLeft([spaceId, ...roomIds, ...further]),
+    show: ({ spaceId, roomIds }) => book.showLeft([spaceId, ...roomIds]),
     async work(leaving, errand) {
       const { spaceId } = leaving;
-      rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces(rooms).union(new Set(leaving.roomIds))]);
+      keepLeft(leaving.roomIds);
       // An invitation that is declined has no such event.
       const wasIn = leaving.joins.length > 0;
       const roomIds = wasIn ? leaving.roomIds : [...leaving.roomIds, ...(await invitedWith(spaceId, errand))];
@@ -148,15 +160,19 @@ export function openLeaving(
       await leaveBy(errand, spaceId, wasIn);
       errand.begin();
       // By the next start the reader may have come to one of them for itself.
-      const late = errand.cause === "BrokenOff" ? [] : (leaving.further ?? []);
-      for (const roomId of late) if (isIn(roomId, true)) await leaveOne(roomId);
+      const late = errand.cause === "BrokenOff" ? [] : joinedSince(leaving);
+      keepLeft(late);
+      for (const roomId of late) await leaveOne(roomId);
       if (failure) throw failure.reason;
     },
   });
   /** Whoever comes back while that waits for the homeserver stays. Completes once no request to leave is on its way. */
   const stay = (roomId: string): Promise<void> =>
     leavings.drop((one) => one.spaceId === roomId || one.roomIds.includes(roomId));
-  arrivals.follow((roomId) => void stay(roomId));
+  arrivals.follow((roomId) => {
+    visited.add(roomId);
+    void stay(roomId);
+  });
 
   const leaveFrom = (spaceId: string, partIds: readonly string[], further?: readonly string[]): Promise<void> => {
     // The old rooms of those that were upgraded would be back on the lists, unless the reader only declines to go on.
@@ -190,7 +206,11 @@ export function openLeaving(
 }
 
 /** Whether a room says itself that it belongs to one of these spaces. */
-export function namesOneOf(rooms: RoomStore, spaceIds: ReadonlySet<string>, { number }: RoomEntry): boolean {
+export function namesOneOf(
+  rooms: RoomStore,
+  spaceIds: ReadonlySet<string>,
+  { number }: Pick<RoomEntry, "number">,
+): boolean {
   const { allow } = rooms.stateContent(number, "m.room.join_rules");
   const isOpenTo = (way: unknown): boolean => spaceIds.has(text(record(way)?.room_id) ?? "");
   const isParent = ({ state_key, content }: MatrixEvent): boolean =>
