@@ -83,10 +83,10 @@ export function keepChannelsJoined(
       (await homeserver.background
         .member(roomId, userId)
         .catch(whereRefused(["Forbidden", "NotFound"], () => undefined)));
+    if (own?.sender !== userId || !leftWithSpaces(rooms).has(roomId)) return isOut(own?.content.membership);
+    // They may have come back on another device, and have left it there for itself. Both times are by their own homeserver.
     const cameBackAt = arrivalOf(database, userId, rooms.ensure(spaceId))?.timestampMs ?? 0;
-    // They may have come back on another device, and have left it there for itself.
-    if (own && leftWithSpaces(rooms).has(roomId) && own.origin_server_ts < cameBackAt) return false;
-    return isOut(own?.content.membership);
+    return isOut(own.content.membership) && own.origin_server_ts > cameBackAt;
   };
 
   /** A large space takes minutes, where the homeserver lets nobody join many rooms at once. */

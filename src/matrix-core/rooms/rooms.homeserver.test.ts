@@ -296,20 +296,23 @@ test("a space's own channels are joined by themselves, and nothing that its read
   await untilIn(next);
 });
 
-test("a channel that its reader left on another device stays left on the one that had left its space before", async () => {
+test("a channel that its reader left on another device, or was put out of, stays left on the one that had left its space before", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const owner = await syncedReader(ada);
   const club = await owner.createSpace("Club", "");
   const boats = await owner.createChannel(club, "boats", "SpaceMembers");
+  const darts = await owner.createChannel(club, "darts", "SpaceMembers");
   const chess = await owner.createChannel(club, "chess", "SpaceMembers");
   const reader = await syncedReader(kim);
   reader.keepChannelsJoined();
   await reader.joinRoom(club);
   const tree = latest<SpaceTree>((take) => reader.followSpace(club, take));
-  await until(tree, (now) => now?.rooms.length === 2);
+  await until(tree, (now) => now?.rooms.length === 3);
   await reader.leaveSpace(club);
   await reader.close();
 
+  await owner.ban(darts, kim.userId);
+  await owner.unban(darts, kim.userId);
   for (const roomId of [club, boats]) await kim.join(roomId);
   await kim.leave(boats);
   const next = plainReader(kim, reader.context.folder);
