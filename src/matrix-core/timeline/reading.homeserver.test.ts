@@ -154,6 +154,24 @@ test("a room is marked as read on every device though whom the reader ignores wr
   expect((await new Phone(kim).reading(room))[1]).toBe(news);
 });
 
+test("a room that somebody has flooded is read once it is marked so, though the reader ignores them by then", async () => {
+  const [kim, ada, room] = await pair();
+  const loud = await newAccount(inject("homeserver"), "loud");
+  await loud.join(room);
+  const read = encodeURIComponent(await ada.say(room, "read"));
+  await kim.call("POST", `/rooms/${encodeURIComponent(room)}/receipt/m.read/${read}`, {});
+  await loud.chatter(room, 40);
+  const { markRead, unreadStart, context } = await reader(kim);
+  expect(await unreadStart(room)).toMatchObject({ count: 40 });
+  await new Phone(kim).setData(IGNORED, { ignored_users: { [loud.userId]: {} } });
+  await until(
+    () => ignoredPeople(context.rooms).size,
+    (size) => size === 1,
+  );
+  await markRead(room);
+  expect(await unreadStart(room)).toBeUndefined();
+});
+
 test("what is read without a network is read here at once, and for everybody once the network is back", async () => {
   const proxy = await openHomeserverProxy(inject("homeserver"));
   onTestFinished(() => proxy.close());

@@ -60,7 +60,7 @@ export function followUnread(
   roomId: string,
   onUnread: (unread: RoomUnread) => void,
 ): Follower {
-  const { database, events, changes, userId } = context;
+  const { events, changes, userId } = context;
   let told: RoomUnread | undefined;
   let isClosed = false;
   let turn = Promise.resolve();
@@ -93,7 +93,7 @@ export function followUnread(
         if (!beforeGap || beforeGap.eventId === asked?.after || firstInGap() || isClosed) return;
         const position = await source.positionOf(roomId, beforeGap.eventId);
         const { eventIds } = await source.stretch(roomId, "f", position, GAP_EVENTS);
-        asked = { after: beforeGap.eventId, first: firstMessageOf(database, userId, eventIds) };
+        asked = { after: beforeGap.eventId, first: firstMessageOf(context, eventIds) };
       })
       .catch((error: unknown) => {
         const mayPass = error instanceof HomeserverError && error.mayPass;
@@ -129,30 +129,34 @@ function lastRead(database: Database, userId: string, room: number): FirstMessag
 
 type FirstMessage = Pick<UnreadStart, "eventId" | "timestampMs">;
 
-/** The first message of others after a place in a room's history, but of nobody whom the reader ignores. */
+/** Whose messages are no news to the reader: their own, and those of people whom they ignore. */
+const unheardBy = ({ rooms, userId }: SessionContext): string => JSON.stringify([userId, ...ignoredPeople(rooms)]);
+
+/** The first piece of news after a place in a room's history. */
 function firstMessageAfter(
-  { database, rooms, userId }: SessionContext,
+  context: SessionContext,
   room: number,
   { segment, position }: { readonly segment: number; readonly position: number },
 ): FirstMessage | undefined {
-  return database.get(
+  return context.database.get(
     `SELECT event_id AS eventId, time AS timestampMs FROM event
      WHERE room = ? AND segment = ? AND position > ? AND sender NOT IN (SELECT value FROM json_each(?))
        AND ${IS_MESSAGE} ORDER BY position LIMIT 1`,
     room,
     segment,
     position,
-    JSON.stringify([userId, ...ignoredPeople(rooms)]),
+    unheardBy(context),
   );
 }
 
-/** The first message of others among events that follow one another. */
-function firstMessageOf(database: Database, userId: string, eventIds: readonly string[]): FirstMessage | undefined {
-  return database.get(
+/** The first piece of news among events that follow one another. */
+function firstMessageOf(context: SessionContext, eventIds: readonly string[]): FirstMessage | undefined {
+  return context.database.get(
     `SELECT event_id AS eventId, time AS timestampMs FROM (SELECT key, value FROM json_each(?))
-     JOIN event ON event_id = value WHERE sender <> ? AND ${IS_MESSAGE} ORDER BY key LIMIT 1`,
+     JOIN event ON event_id = value WHERE sender NOT IN (SELECT value FROM json_each(?)) AND ${IS_MESSAGE}
+     ORDER BY key LIMIT 1`,
     JSON.stringify(eventIds),
-    userId,
+    unheardBy(context),
   );
 }
 
@@ -182,8 +186,12 @@ export function readUpTo(context: SessionContext, room: number): string | undefi
   return read.toSorted((one, other) => (isLater(one, other) ? -1 : 1))[0]?.event_id ?? marker;
 }
 
-/** The homeserver refuses receipts for what people say whom the reader ignores. */
-function newestEvent({ database, events, rooms }: SessionContext, roomId: string): string | undefined {
+/** The newest event of a room's live history, without what some people say. */
+function newestEvent(
+  { database, events, rooms }: SessionContext,
+  roomId: string,
+  unheard: ReadonlySet<string> = new Set(),
+): string | undefined {
   const room = rooms.numberOf(roomId);
   const live = room === undefined ? undefined : events.live(room);
   return database.value(
@@ -191,7 +199,7 @@ function newestEvent({ database, events, rooms }: SessionContext, roomId: string
        AND (state_key IS NOT NULL OR sender NOT IN (SELECT value FROM json_each(?))) ORDER BY position DESC LIMIT 1`,
     room ?? 0,
     live?.segment ?? 0,
-    JSON.stringify([...ignoredPeople(rooms)]),
+    JSON.stringify([...unheard]),
   );
 }
 
@@ -282,8 +290,11 @@ export function startReading(context: SessionContext) {
       const newest = newestEvent(context, roomId);
       if (newest === undefined) return false;
       takeReceipt(context, roomId, newest, "");
-      takeOwnAccountData(context, FULLY_READ, { event_id: newest }, roomId);
-      await told.run({ roomId, eventId: newest, part: WITH_THREADS });
+      // The homeserver refuses receipts for what people say whom the reader ignores.
+      const eventId = newestEvent(context, roomId, ignoredPeople(rooms));
+      if (eventId === undefined) return true;
+      takeOwnAccountData(context, FULLY_READ, { event_id: eventId }, roomId);
+      await told.run({ roomId, eventId, part: WITH_THREADS });
       return true;
     },
   };
