@@ -33,8 +33,7 @@ it("goes on at the next start from what the engine made of the page's script, un
     }
   };
   expect(await start(true)).toBe("1,");
-  // On a busy machine the engine may begin the first page twice, and only the first load gets what was kept.
-  await expect.poll(() => start(false), { timeout: 60_000 }).toBe("2,");
+  expect(await start(false)).toBe("2,");
   const damaged = readFileSync(file);
   damaged[damaged.length - 1] = (damaged.at(-1) ?? 0) ^ 1;
   writeFileSync(file, damaged);

@@ -66,14 +66,14 @@ export class KeptScript {
 
   /**
    * Hands it to a page that is about to get its script: earlier, it would hold up what the page draws without that. Answers
-   * whether the engine has what it needs of the script. The next load begins without.
+   * whether the engine has what it needs of the script. The engine keeps it for one load, and may begin the first page twice.
    */
   give(session: ProtocolSession, script: string): boolean {
-    if (this.#kept?.address !== script || this.#kept.code === undefined) return false;
-    const { address, engine, code } = this.#kept;
+    if (this.#kept?.address !== script) return false;
+    const { address, engine, code = readKept(this.#file)?.code } = this.#kept;
     this.#kept = { address, engine };
-    session.post("Page.addCompilationCache", { url: address, data: code });
-    return true;
+    if (code !== undefined) session.post("Page.addCompilationCache", { url: address, data: code });
+    return code !== undefined;
   }
 
   /**
