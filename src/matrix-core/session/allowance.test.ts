@@ -122,6 +122,34 @@ test("carries out what the reader did in its order, though the homeserver refuse
   expect(done).toEqual(Array.from({ length: 20 }, (_, index) => index + 1));
 });
 
+test("has nobody wait behind what is wanted no more, or has to wait for long by itself", async () => {
+  const [event, done, unwanted] = [limitOf(1, 5000), [] as string[], new AbortController()];
+  const allowance = new Allowance();
+  const long = [() => refuse(60_000)];
+  const ban = (name: string, signal?: AbortSignal) =>
+    allowance.askFirst(
+      "event",
+      false,
+      async () => {
+        event();
+        if (name === "long") long.pop()?.();
+        done.push(name);
+      },
+      signal,
+    );
+  const [first, dropped, ...others] = [ban("first"), ban("dropped", unwanted.signal), ban("long"), ban("last")];
+  const ended = expect(dropped).rejects.toMatchObject({ kind: "Network" });
+  await vi.advanceTimersByTimeAsync(4000);
+  unwanted.abort();
+  await ended;
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(done).toEqual(["first", "last"]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await Promise.all([first, ...others]);
+  expect(done).toEqual(["first", "last", "long"]);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
 test("keeps room for the reader's own joins while a large space's channels are joined", async () => {
   const [joins, done, closing] = [limitOf(10, 10_000), [] as string[], new AbortController()];
   const allowance = new Allowance({ closing: closing.signal });

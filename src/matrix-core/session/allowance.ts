@@ -25,8 +25,14 @@ const JOINS_IN_BACKGROUND = 6;
  */
 const INVITATION_MS = 6000;
 
-/** More than all requests of a session. */
-const AHEAD_OF_ALL = 1e12;
+/** One of the reader's requests while it waits for room at the homeserver. */
+interface Waiting {
+  /** It goes before those that are not. */
+  readonly isUrgent: boolean;
+  /** Which of all requests it is. It keeps that over refusals: what the reader did first is done first. */
+  readonly place: number;
+  readonly go: () => void;
+}
 
 /** One limit of the homeserver's, as far as its refusals tell of it. */
 interface Limit {
@@ -34,11 +40,14 @@ interface Limit {
   freeAt: number;
   /** How long it takes until there is room for one more; nothing is known before the first refusal. */
   paceMs: number;
-  /** The places of the reader's requests that wait for it. */
-  readonly line: Set<number>;
+  /** The reader's requests that wait for it, the next one first. */
+  line: Waiting[];
+  /** Lets the next one of the line go. */
+  clock?: ReturnType<typeof setTimeout>;
   /** How many requests are under way that messages have to wait for. */
   urgent: number;
-  /** Until when what went out counts, where the usual limit is known. */
+  /** How long a request counts, where the usual limit is known, and until when those do that went out. */
+  readonly usualMs: number;
   countsUntil: number;
 }
 
@@ -76,16 +85,15 @@ export class Allowance {
     isBackground: boolean,
     request: () => Promise<Answer>,
     signal = this.#closing,
-    ahead = 0,
+    isUrgent = false,
   ): Promise<Answer> {
     const limit = this.#limit(kind);
     const end = AbortSignal.any([signal, this.#closing]);
     let askedMs = 0;
     this.#lastPlace += 1;
-    // It keeps it over refusals: what the reader did first is done first.
-    const place = this.#lastPlace - ahead;
+    const place = this.#lastPlace;
     for (;;) {
-      await this.#turn(limit, place, kind === JOIN ? JOIN_MS : 0, isBackground, end);
+      await (isBackground ? this.#gap(limit, end) : this.#turn(limit, isUrgent, place, end));
       throwIfEnded(end);
       try {
         const answer = await request();
@@ -96,8 +104,9 @@ export class Allowance {
         askedMs += waitMs;
         if (waitMs === 0 || end.aborted || (!isBackground && askedMs > READER_LIMIT_MS)) throw error;
         if (waitMs <= SHARED_MS) continue;
+        if (!isBackground) this.#readerWaits(waitMs);
         // Every other turn is the reader's.
-        await this.#wait(isBackground ? Math.min(2 * waitMs, LONGEST_ASKED_MS) : waitMs, isBackground, end);
+        await pause(isBackground ? Math.min(2 * waitMs, LONGEST_ASKED_MS) : waitMs, end);
       }
     }
   }
@@ -112,7 +121,7 @@ export class Allowance {
     const limit = this.#limit(kind);
     limit.urgent += 1;
     try {
-      return await this.ask(kind, isBackground, request, signal, AHEAD_OF_ALL);
+      return await this.ask(kind, isBackground, request, signal, true);
     } finally {
       limit.urgent -= 1;
     }
@@ -135,11 +144,12 @@ export class Allowance {
   }
 
   #limit(kind: string): Limit {
-    const limit = this.#limits.get(kind) ?? {
+    const limit: Limit = this.#limits.get(kind) ?? {
       freeAt: 0,
       paceMs: 0,
-      line: new Set<number>(),
+      line: [],
       urgent: 0,
+      usualMs: kind === JOIN ? JOIN_MS : 0,
       countsUntil: 0,
     };
     this.#limits.set(kind, limit);
@@ -158,35 +168,50 @@ export class Allowance {
     return waitMs;
   }
 
-  async #turn(limit: Limit, place: number, usualMs: number, isBackground: boolean, end: AbortSignal): Promise<void> {
-    const freeAt = (): number => {
-      if (!isBackground) return limit.freeAt;
-      const sparingAt = limit.countsUntil - (JOINS_IN_BACKGROUND - 1) * usualMs;
-      return Math.max(limit.freeAt + limit.paceMs, this.#readerWaitsUntil, sparingAt);
+  /** Waits in the line of the reader's requests. */
+  async #turn(limit: Limit, isUrgent: boolean, place: number, end: AbortSignal): Promise<void> {
+    throwIfEnded(end);
+    const { promise: turn, resolve: go } = Promise.withResolvers<void>();
+    const waiting: Waiting = { isUrgent, place, go };
+    const leave = (): void => {
+      limit.line = limit.line.filter((other) => other !== waiting);
+      this.#serve(limit);
+      go();
     };
-    const wait = (): number => {
-      const waitMs = freeAt() - performance.now();
-      // All of the line wake at the same time, in any order.
-      return waitMs > 0 || isBackground || place === Math.min(...limit.line) ? waitMs : 1;
-    };
-    if (!isBackground) limit.line.add(place);
-    try {
-      for (let waitMs = wait(); waitMs > 0; waitMs = wait()) {
-        await this.#wait(waitMs, isBackground, end, (limit.line.size - 1) * limit.paceMs);
-      }
-    } finally {
-      limit.line.delete(place);
-    }
-    limit.freeAt += limit.paceMs;
-    const now = performance.now();
-    limit.countsUntil = Math.min(Math.max(limit.countsUntil, now) + usualMs, now + JOINS_AT_ONCE * usualMs);
+    limit.line.push(waiting);
+    limit.line.sort((a, b) => Number(b.isUrgent) - Number(a.isUrgent) || a.place - b.place);
+    end.addEventListener("abort", leave);
+    this.#serve(limit);
+    await turn;
+    end.removeEventListener("abort", leave);
   }
 
-  /** `moreMs` is how much longer others of the reader's requests wait behind this one. */
-  async #wait(ms: number, isBackground: boolean, end: AbortSignal, moreMs = 0): Promise<void> {
-    if (!isBackground) this.#readerWaits(ms, moreMs);
-    await pause(Math.ceil(ms), end);
-    throwIfEnded(end);
+  /** Lets those of the line go that there is room for, and the next one once there is. */
+  #serve(limit: Limit): void {
+    clearTimeout(limit.clock);
+    while (limit.line.length > 0) {
+      const waitMs = limit.freeAt - performance.now();
+      if (waitMs > 0) {
+        limit.clock = setTimeout(() => this.#serve(limit), Math.ceil(waitMs));
+        this.#readerWaits(waitMs, (limit.line.length - 1) * limit.paceMs);
+        return;
+      }
+      takeRoom(limit);
+      limit.line.shift()?.go();
+    }
+  }
+
+  /** Waits until there is room beside all that the reader does. */
+  async #gap(limit: Limit, end: AbortSignal): Promise<void> {
+    const wait = (): number => {
+      const sparingAt = limit.countsUntil - (JOINS_IN_BACKGROUND - 1) * limit.usualMs;
+      return Math.max(limit.freeAt + limit.paceMs, this.#readerWaitsUntil, sparingAt) - performance.now();
+    };
+    for (let waitMs = wait(); waitMs > 0; waitMs = wait()) {
+      await pause(Math.ceil(waitMs), end);
+      throwIfEnded(end);
+    }
+    takeRoom(limit);
   }
 
   #readerWaits(ms: number, moreMs = 0): void {
@@ -194,11 +219,18 @@ export class Allowance {
     // The next of the line says so too by then. How long the whole line takes is a guess, and mostly it is quicker.
     this.#readerWaitsUntil = Math.max(this.#readerWaitsUntil, now + ms + SHORTEST_MS);
     const until = now + ms + moreMs;
-    // Each of a long line says the same, and what takes longest counts.
+    // Much is told again, and what takes longest counts.
     if (until - this.#toldUntil < SHORTEST_MS) return;
     this.#toldUntil = until;
     this.#onWait(Date.now() + ms + moreMs);
   }
+}
+
+function takeRoom(limit: Limit): void {
+  limit.freeAt += limit.paceMs;
+  const now = performance.now();
+  const countsUntil = Math.max(limit.countsUntil, now) + limit.usualMs;
+  limit.countsUntil = Math.min(countsUntil, now + JOINS_AT_ONCE * limit.usualMs);
 }
 
 function throwIfEnded(end: AbortSignal): void {
