@@ -3,9 +3,9 @@ import { type ComposerCommand, isModerating, peopleOffered, SLASH_COMMANDS } fro
 
 type Refused = Extract<SendOutcome, { readonly kind: "Refused" }>;
 
-/** What the reader is told of a command whose question came too late to be put to them. */
-export const overtakenText = (command: ComposerCommand): string =>
-  `/${SLASH_COMMANDS[command].name} was not carried out, since you went on meanwhile.`;
+/** What the reader is told of a command whose question came too late to be put to them; `person` is whom it was about. */
+export const overtakenText = (command: ComposerCommand, person?: string): string =>
+  `/${SLASH_COMMANDS[command].name}${person ? ` ${person}` : ""} was not carried out, since you went on meanwhile.`;
 
 /** What the reader is told of a command that was not run. */
 export function refusalText(refused: Refused): string {

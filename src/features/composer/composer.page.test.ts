@@ -347,18 +347,29 @@ describe("a slash command", () => {
   });
 
   test("makes room for the next one while the homeserver has it wait, and is back where that refuses it", async () => {
-    const { core, text, page, type, press, toast } = await openBox();
-    const { userId, displayName } = people.kofi;
-    core.answers("sendMarkdown", { kind: "Moderate", command: "Kick", userId, displayName });
-    const kicking = core.holds("kick");
-    await type("/kick kofi");
-    await press("Enter");
-    await page.getByRole("dialog", { name: "Kick 'Kofi Mensah'" }).getByRole("button", { name: "Kick" }).click();
-    const { refuse } = await kicking;
-    await vi.waitFor(async () => expect((await text()).trim()).toBe(""));
-    refuse("Forbidden", "not here");
+    const { core, page, text, type, press, toast } = await openBox();
+    const kick = async (name: "kofi" | "jonas") => {
+      const { userId, displayName } = people[name];
+      core.answers("sendMarkdown", { kind: "Moderate", command: "Kick", userId, displayName });
+      const kicking = core.holds("kick");
+      await type(`/kick ${name}`);
+      await press("Enter");
+      await page.getByRole("dialog", { name: displayName }).waitFor();
+      await press("Enter");
+      const { args, refuse } = await kicking;
+      expect(args[1]).toBe(userId);
+      return () => refuse("Forbidden", "not here");
+    };
+    const refuseKofi = await kick("kofi");
+    const refuseJonas = await kick("jonas");
+    refuseKofi();
     await toast("Kofi Mensah could not be kicked: not here.");
-    await vi.waitFor(async () => expect(await text()).toBe("/kick kofi"));
+    // The next one would be written behind it.
+    expect((await text()).trim()).toBe("");
+    await press("Alt");
+    refuseJonas();
+    await toast("Jonas Weber could not be kicked: not here.");
+    await expect.poll(text).toBe("/kick jonas");
   });
 
   test("puts its question to nobody who writes on by then: the next Enter would be the answer", async () => {
@@ -369,21 +380,27 @@ describe("a slash command", () => {
     const { answer } = await sending;
     await type("hello");
     answer({ kind: "Moderate", command: "Kick", userId: people.kofi.userId, displayName: "Kofi Mensah" });
-    await toast("/kick was not carried out, since you went on meanwhile.");
+    await toast("/kick Kofi Mensah was not carried out, since you went on meanwhile.");
     expect([await text(), await page.getByRole("dialog").count()]).toEqual(["hello", 0]);
   });
 
   test("leaves the room after the room's own question", async () => {
-    const { core, page, text, type, press } = await openBox();
-    core.answers("sendMarkdown", { kind: "Leave" }).answers("leaveRoom", undefined);
+    const { core, page, text, type, press, toast } = await openBox();
+    core.answers("sendMarkdown", { kind: "Leave" });
     await type("/leave");
     await press("Enter");
     const question = page.getByRole("dialog", { name: "Leave seedlings" });
     await question.getByRole("button", { name: "Cancel" }).click();
     expect([await text(), core.sent("leaveRoom")]).toEqual(["/leave", []]);
     await press("Enter");
+    core.refuses("leaveRoom", "Forbidden", "not yet");
     await question.getByRole("button", { name: "Leave" }).click();
-    expect(await core.asked("leaveRoom")).toEqual([roomId]);
+    await toast("seedlings could not be left: not yet.");
+    await expect.poll(text).toBe("/leave");
+    core.answers("leaveRoom", undefined);
+    await press("Enter");
+    await question.getByRole("button", { name: "Leave" }).click();
+    expect(await core.asked("leaveRoom", 2)).toEqual([roomId]);
     await page.getByRole("heading", { name: "welcome", exact: true }).waitFor();
   });
 });

@@ -1,13 +1,21 @@
+import { nameInSentence } from "../../common/controls/name-in-sentence.ts";
 import type { ShowToast } from "../../common/controls/toasts/use-toast.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { SendOutcome } from "../../shared/core-port/composing.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import { overtakenText, refusalText } from "./command-words.ts";
-import type { ModerateOutcome } from "./use-command-moderation.ts";
+
+export type ModerateOutcome = Extract<SendOutcome, { readonly kind: "Moderate" }>;
+
+/**
+ * Carries out a command that the reader has agreed to. The homeserver may have it wait for minutes, and the next one is not to
+ * be written behind it: so it is out of the box by then, and back after a refusal unless the reader has written since.
+ */
+export type CarryOut = (command: () => Promise<void>) => Promise<void>;
 
 /** What is left to do after a command. */
 export interface CommandSteps {
-  readonly leave: (clear: () => void) => Promise<void>;
+  readonly leave: (carryOut: CarryOut) => Promise<void>;
   readonly opener: Pick<RoomOpener, "later">;
 }
 
@@ -15,12 +23,11 @@ export interface CommandSteps {
 interface OutcomeBox {
   /** Puts the sent text and its reply back; where the reader has written on, the text waits for their next visit. */
   readonly takeBack: () => void;
-  /** Puts a command and its reply back, unless the reader has written on. */
+  /** Puts a command and its reply back, unless the reader has written on: the next one would go out behind it. */
   readonly giveBack: () => void;
-  /** Empties the box if it holds the sent text. */
-  readonly clear: () => void;
+  readonly carryOut: CarryOut;
   readonly toast: ShowToast;
-  readonly moderate: (outcome: ModerateOutcome, clear: () => void, giveBack: () => void) => Promise<void>;
+  readonly moderate: (outcome: ModerateOutcome, carryOut: CarryOut) => Promise<void>;
   readonly leave: CommandSteps["leave"];
   /** Opens the conversation that a command wrote to. */
   readonly open: (roomId: RoomId) => Promise<unknown>;
@@ -29,7 +36,7 @@ interface OutcomeBox {
 }
 
 /**
- * Acts on what became of a sent text. A command that still asks the reader stands in the box until it is done; under the
+ * Acts on what became of a sent text. A command that still asks the reader stands in the box until they agree; under the
  * hands of one who has gone on, its question would take the next Enter for a yes.
  */
 export async function answerOutcome(outcome: SendOutcome, box: OutcomeBox): Promise<void> {
@@ -45,10 +52,14 @@ export async function answerOutcome(outcome: SendOutcome, box: OutcomeBox): Prom
     case "Leave":
       box.giveBack();
       if (!box.isStillIdle()) {
-        box.toast({ kind: "Failure", text: overtakenText(outcome.kind === "Moderate" ? outcome.command : "Leave") });
+        const text =
+          outcome.kind === "Moderate"
+            ? overtakenText(outcome.command, nameInSentence(outcome.displayName))
+            : overtakenText("Leave");
+        box.toast({ kind: "Failure", text });
         return;
       }
-      return outcome.kind === "Moderate" ? box.moderate(outcome, box.clear, box.giveBack) : box.leave(box.clear);
+      return outcome.kind === "Moderate" ? box.moderate(outcome, box.carryOut) : box.leave(box.carryOut);
     case "Messaged":
       await box.open(outcome.roomId);
   }

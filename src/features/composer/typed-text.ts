@@ -8,6 +8,8 @@ import { restBehind, withoutSent } from "../../shared/markup/rest-behind.ts";
 export class TypedText {
   readonly #editor: RefObject<RichTextEditorHandle | null>;
   #text = "";
+  /** How often the reader has changed it. */
+  changes = 0;
   /** The draft has come, or failed to. Nothing may take its place before. */
   hasDraft = false;
   /** What the core has as the timeline's draft, as far as that is known. What the reader has written since began with it. */
@@ -102,6 +104,7 @@ export class TypedText {
   /** Notes what the reader typed. */
   typed(markdown: string): void {
     this.#text = markdown;
+    this.changes += 1;
   }
 
   /** Notes an Enter while files wait in the box. */

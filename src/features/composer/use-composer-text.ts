@@ -113,12 +113,21 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       if (isShown()) takeBackText(markdown);
       else leftTexts.takeBack(key, markdown);
     };
+    let { changes } = typed;
+    const hasRoom = (): boolean => isBlankMarkdown(typed.text) && typed.changes === changes;
     const giveBack = (): void => {
-      if (isBlankMarkdown(typed.text)) takeBack();
+      if (hasRoom()) takeBack();
       else reply?.giveBack();
     };
-    const clear = (): void => {
+    const carryOut = async (command: () => Promise<void>): Promise<void> => {
       if (emptiedIfHolding(typed, markdown)) keepText(core, key, typed);
+      changes = typed.changes;
+      try {
+        await command();
+      } catch (error) {
+        if (hasRoom()) takeBack();
+        throw error;
+      }
     };
     let outcome: SendOutcome;
     try {
@@ -134,7 +143,8 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       return;
     }
     if (outcome.kind === "Sent") toPresent();
-    await answerOutcome(outcome, { takeBack, giveBack, clear, toast, moderate, leave: steps.leave, open, isStillIdle });
+    const { leave } = steps;
+    await answerOutcome(outcome, { takeBack, giveBack, carryOut, toast, moderate, leave, open, isStillIdle });
   };
 
   return {

@@ -78,6 +78,7 @@ export const moderateAfterAsking = (
   command: ModeratingCommand,
   { userId, displayName }: ModeratedPerson,
   reason?: string,
+  carryOut = (write: () => Promise<void>) => write(),
 ): Promise<boolean> => {
   const name = nameInSentence(displayName);
   const { by, done, danger, text } = MODERATIONS[command];
@@ -86,7 +87,7 @@ export const moderateAfterAsking = (
     toast,
     userId,
     { title: `${command} '${name}'`, text: text(name), confirmLabel: command, danger },
-    () => core[by](roomId, userId, reason),
+    () => carryOut(() => core[by](roomId, userId, reason)),
     `${name} could not be ${done}`,
   );
 };
