@@ -92,7 +92,7 @@ test.each([
   });
   context.rooms.setState(room, change(names));
   const event = async (_: string, eventId: string) => change(Number(eventId.slice(1)));
-  Object.assign(context, { homeserver: { ...context.homeserver, event }, loadMembers: async () => undefined });
+  Object.assign(context, { homeserver: { ...context.homeserver, event } });
   expect(await moderationOperations(context, async () => undefined).memberAccount(roomId, "@ada:test")).toEqual(
     account,
   );

@@ -156,7 +156,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     /** Only an invitation tells who invited somebody; the event before the join is asked for. */
     async memberAccount(roomId: string, userId: string): Promise<MemberAccount> {
       const room = roomOf(roomId);
-      await knowMembers(context, roomId);
+      if (!rooms.member(room, userId)) await knowMembers(context, roomId);
       let event = rooms.member(room, userId)?.event;
       if (event?.content.membership !== "join") return {};
       // A new name or picture is a member event too; the join lies before those.
@@ -172,10 +172,11 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       if (event.unsigned?.prev_content?.membership === "join") return {};
       const inviter =
         event.unsigned?.prev_content?.membership === "invite" ? text(event.unsigned.prev_sender) : undefined;
-      return present({
-        joinedAtMs: event.origin_server_ts,
-        invitedBy: inviter === undefined ? undefined : viewRoom(context, room, roomId).face(inviter),
-      });
+      const joinedAtMs = event.origin_server_ts;
+      if (inviter === undefined) return { joinedAtMs };
+      // They may go by the name of a moderator who has said nothing yet.
+      await knowMembers(context, roomId);
+      return { joinedAtMs, invitedBy: viewRoom(context, room, roomId).face(inviter) };
     },
 
     async roomPermissions(roomId: string): Promise<readonly PermissionRow[]> {
