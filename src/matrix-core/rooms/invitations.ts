@@ -102,8 +102,6 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     work,
   });
 
-  /** Those whose invitation had no answer while the reader waited. They heard of no failure, and would not ask again. */
-  const lateInvitations = openErrands<Invitation>(context, "late-invitations", { work: errands.goOn });
   /**
    * Invites as many as can be invited; gives those who can't. Where the homeserver lets the reader invite only some in a
    * time, the others are invited after this has answered. Fails without a homeserver.
@@ -123,7 +121,8 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     await within(GROUP_LIMIT_MS, Promise.all(userIds.map(inviteOne)));
     const isUnheard = ({ error }: Refused): boolean => error instanceof HomeserverError && error.kind === "Network";
     if (refused[0] && refused.length === userIds.length && refused.every(isUnheard)) throw refused[0].error;
-    for (const userId of unanswered) void lateInvitations.runInBackground(present({ roomId, userId, as }));
+    // The reader hears of no failure of theirs, and would not ask again.
+    for (const userId of unanswered) errands.goOnInBackground({ roomId, userId });
     return refused;
   };
 

@@ -281,18 +281,6 @@ test.each<[last: string, next: string, act: (house: House, app: App) => Promise<
   expect([await painting, house.hall()]).toEqual(["done", next]);
 });
 
-test("what another errand asks for again is no new decision of the reader's", async () => {
-  const { house, app } = await synced();
-  house.fates.push("RateLimited");
-  void app.paint("blue");
-  await pass(2000);
-  house.write({ hall: "red" });
-  await pass(2000);
-  void app.goOn({ lamp: "hall", colour: "blue" });
-  await pass(LONG_MS);
-  expect(house.hall()).toBe("red");
-});
-
 test("what others decide after the reader has asked again counts", async () => {
   const { house, app } = await synced();
   house.fates.push("RateLimited", "RateLimited");
@@ -373,6 +361,16 @@ test("what is dropped goes out no more, which whoever waits for it hears, and no
   await pass(LONG_MS);
   expect([await outdated, await unwanted, steps]).toEqual(["done", "Failed", ["answered", "dropped"]]);
   expect(house.asked).toEqual([{ hall: "red" }, { hall: "blue" }]);
+});
+
+test("what nobody waits for any longer goes on over failures", async () => {
+  const { house, app } = await synced();
+  house.fates.push("RateLimited", "Server");
+  const painting = app.paint("blue");
+  await pass(2000);
+  app.goOnInBackground({ lamp: "hall", colour: "blue" });
+  await pass(LONG_MS);
+  expect([await painting, house.hall()]).toEqual(["done", "blue"]);
 });
 
 interface Hearing {

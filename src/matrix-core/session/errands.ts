@@ -81,6 +81,8 @@ interface Manner<Ask, Result> extends Matter<Ask> {
 
 interface Running<Ask, Result> extends Noted<Ask> {
   cause: Cause;
+  /** Whoever asked hears of failures that may pass. */
+  isAwaited: boolean;
   readonly stop: (reason: Stop) => void;
   readonly outcome: Promise<Result>;
   /** What whoever asked waits for. */
@@ -98,13 +100,13 @@ interface Errands<Ask, Result> {
    * asked for again, before it has ended or after a failure that may not have been one, goes on where the first one stands.
    */
   run(ask: Ask): Promise<Result>;
-  /** Does so for another errand that asks in the reader's place: that is no new decision of theirs. */
-  goOn(ask: Ask): Promise<Result>;
   /**
    * Carries one out for which nobody waits: it goes on over every failure that may pass, and of a refusal only the log hears.
    * Completes with the homeserver's first word.
    */
   runInBackground(ask: Ask): Promise<void>;
+  /** Has one that is under way go on so: nobody waits for it any longer. */
+  goOnInBackground(ask: Ask): void;
   /** Ends those that are wanted no more; completes once none of their requests is on its way. */
   drop(isUnwanted: (ask: Ask) => boolean, reason?: Stop): Promise<void>;
 }
@@ -155,7 +157,6 @@ export function openErrands<Ask extends object, Result = void>(
     /** It goes on with what the app's end or a failure has left, and nobody waits for it. */
     const isResumed = cause === "BrokenOff" || cause === "Left";
     const isQuiet = manner.isQuiet || isInBackground;
-    const isAwaited = !(isResumed || isQuiet);
     const ending = new AbortController();
     const stopped = once(ending.signal, "abort");
     const end = AbortSignal.any([closing, ending.signal]);
@@ -187,10 +188,12 @@ export function openErrands<Ask extends object, Result = void>(
         throw error;
       }
     };
+    const isAwaited = !(isResumed || isQuiet);
     const able = writing(context, !isAwaited && !manner.isUrgent, end, gate);
     const errand: Running<Ask, Result> & Errand = {
       ...noted,
       cause,
+      isAwaited,
       begin() {
         if (errand.isBegun || ending.signal.aborted) return;
         errand.isBegun = true;
@@ -210,7 +213,7 @@ export function openErrands<Ask extends object, Result = void>(
       if (!(error instanceof HomeserverError && error.mayPass) || errand.failures >= MOST_TRIES) return false;
       // The homeserver has only asked to wait, or to sign in again.
       const isOnlyLate = error.isSignedOut || (error.kind === "RateLimited" && !manner.hearsOfWaits);
-      return errand.isBegun || !isAwaited || isOnlyLate;
+      return errand.isBegun || !errand.isAwaited || isOnlyLate;
     };
     const takeTurn = async (): Promise<Result> => {
       if (!isResumed) {
@@ -255,7 +258,7 @@ export function openErrands<Ask extends object, Result = void>(
         const reason: Stop | undefined = ending.signal.reason;
         if (reason === "Outdated") return undefined as Result;
         if (reason === "Unwanted") throw new CoreError({ kind: "Failed", message: "it was taken back" });
-        const mayStand = isAwaited && error instanceof HomeserverError && error.mayPass;
+        const mayStand = errand.isAwaited && error instanceof HomeserverError && error.mayPass;
         if (manner.looksBack && mayStand) start({ ...noted, isLeft: true }, "Left").catch(noteFailure);
         throw error;
       }
@@ -276,11 +279,10 @@ export function openErrands<Ask extends object, Result = void>(
     start(noted, noted.isLeft ? "Left" : "BrokenOff").catch(noteFailure);
   }
 
-  const run = (ask: Ask, isInBackground: boolean, isAnew = true): Promise<Result> => {
+  const run = (ask: Ask, isInBackground: boolean): Promise<Result> => {
     const before = running.get(keyOf(ask));
     const isSame = before !== undefined && JSON.stringify(before.ask) === JSON.stringify(ask);
     if (isSame && !before.isLeft) {
-      if (!isAnew) return before.answer;
       // The reader decides it anew, whatever others have decided since.
       const stood = before.cause === "BrokenOff" ? undefined : others.standing(ask);
       before.stood &&= stood && { ...stood, isLearned: before.stood.isLearned };
@@ -299,8 +301,13 @@ export function openErrands<Ask extends object, Result = void>(
 
   return {
     run: (ask) => run(ask, false),
-    goOn: (ask) => run(ask, false, false),
     runInBackground: (ask) => run(ask, true).then(() => undefined, noteFailure),
+    goOnInBackground(ask) {
+      const errand = running.get(keyOf(ask));
+      if (!errand) return;
+      errand.isAwaited = false;
+      errand.outcome.catch(noteFailure);
+    },
     async drop(isUnwanted, reason = "Unwanted") {
       const unwanted = [...running.values()].filter(({ ask }) => isUnwanted(ask));
       for (const errand of unwanted) {
