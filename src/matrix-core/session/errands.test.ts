@@ -3,6 +3,7 @@ import { Logger } from "../../shared/log.ts";
 import { TestAccount } from "../../testing/homeserver.ts";
 import { plainSession } from "../../testing/plain-session.ts";
 import type { Content } from "../matrix-event.ts";
+import { pause } from "../pause.ts";
 import { changesOf } from "./changes.ts";
 import { type Errand, notedErrands, openErrands } from "./errands.ts";
 import { homeserverOver, type Transport } from "./homeserver.ts";
@@ -262,6 +263,29 @@ test.each<[last: string, next: string, act: (house: House, app: App) => Promise<
     },
   ],
   [
+    "was asked for again, as the app had ended before its answer",
+    "white",
+    async (house, app) => {
+      house.fates.push("Unheard");
+      void app.paint("blue");
+      await pass(0);
+      const next = await app.restart();
+      void next.paint("blue");
+      return next;
+    },
+  ],
+  [
+    "is wanted no more, and on its way yet",
+    "white",
+    async (house, app) => {
+      house.fates.push(new Promise((resolve) => setTimeout(resolve, 100)));
+      void app.paint("blue");
+      await pass(0);
+      void app.drop(() => true);
+      return app;
+    },
+  ],
+  [
     "was the same, and others have decided otherwise while the app was closed",
     "blue",
     async (house, app) => {
@@ -279,6 +303,22 @@ test.each<[last: string, next: string, act: (house: House, app: App) => Promise<
   const painting = now.paint(next);
   await pass(LONG_MS);
   expect([await painting, house.hall()]).toEqual(["done", next]);
+});
+
+test("what has given way to others is done when it is asked for again, though a question of it is still open", async () => {
+  const { house, app } = await synced({
+    async work({ colour }, errand) {
+      await change(errand, { hall: colour }).finally(() => pause(5000, errand.context.closing));
+    },
+  });
+  house.fates.push("RateLimited");
+  void app.paint("blue");
+  await pass(2000);
+  house.write({ hall: "red" });
+  await pass(WAIT_MS);
+  void app.paint("blue");
+  await pass(LONG_MS);
+  expect(house.hall()).toBe("blue");
 });
 
 test("what others decide after the reader has asked again counts", async () => {
@@ -349,7 +389,8 @@ test("what is dropped goes out no more, which whoever waits for it hears, and no
   const outdated = app.paint("red");
   await pass(0);
   const steps: string[] = [];
-  const dropping = app.drop(({ lamp }) => lamp === "hall", "Outdated").then(() => steps.push("dropped"));
+  const drop = () => app.drop(({ lamp }) => lamp === "hall", "Outdated").then(() => steps.push("dropped"));
+  const dropping = Promise.all([drop(), drop()]);
   await pass(1000);
   expect(app.noted()).toEqual([]);
   steps.push("answered");
@@ -359,8 +400,21 @@ test("what is dropped goes out no more, which whoever waits for it hears, and no
   await pass(1000);
   await app.drop(() => true);
   await pass(LONG_MS);
-  expect([await outdated, await unwanted, steps]).toEqual(["done", "Failed", ["answered", "dropped"]]);
+  expect([await outdated, await unwanted, steps]).toEqual(["done", "Failed", ["answered", "dropped", "dropped"]]);
   expect(house.asked).toEqual([{ hall: "red" }, { hall: "blue" }]);
+});
+
+test("what is dropped while it is learned how it stands is not found by the next start", async () => {
+  const learning = Promise.withResolvers<void>();
+  const { house, app } = await synced({ learn: () => learning.promise, stands: () => undefined });
+  void app.paint("blue");
+  await pass(0);
+  void app.drop(() => true);
+  const restarting = app.restart();
+  learning.resolve();
+  await restarting;
+  await pass(LONG_MS);
+  expect(house.hall()).toBe("white");
 });
 
 test("what nobody waits for any longer goes on over failures", async () => {

@@ -84,6 +84,8 @@ interface Running<Ask, Result> extends Noted<Ask> {
   /** Whoever asked hears of failures that may pass. */
   isAwaited: boolean;
   readonly stop: (reason: Stop) => void;
+  /** Aborted once it was stopped. A request of it may be on its way yet. */
+  readonly stopped: AbortSignal;
   readonly outcome: Promise<Result>;
   /** What whoever asked waits for. */
   readonly answer: Promise<Result>;
@@ -139,12 +141,12 @@ export function openErrands<Ask extends object, Result = void>(
       log.warn("an errand could not be noted", { name, error });
     }
   };
+  const unnote = ({ id }: Noted<Ask>): void => void own.run("DELETE FROM meta WHERE name = ?", `${PLACE}${name}/${id}`);
   const forget = (errand: Noted<Ask>): void => {
     const now = running.get(keyOf(errand.ask));
     if (now === errand) running.delete(keyOf(errand.ask));
     // The next try of the same one has its place.
-    if (now !== errand && now?.id === errand.id) return;
-    own.run("DELETE FROM meta WHERE name = ?", `${PLACE}${name}/${errand.id}`);
+    if (now === errand || now?.id !== errand.id) unnote(errand);
   };
 
   /**
@@ -158,7 +160,7 @@ export function openErrands<Ask extends object, Result = void>(
     const isResumed = cause === "BrokenOff" || cause === "Left";
     const isQuiet = manner.isQuiet || isInBackground;
     const ending = new AbortController();
-    const stopped = once(ending.signal, "abort");
+    const stopping = once(ending.signal, "abort");
     const end = AbortSignal.any([closing, ending.signal]);
     const outcome = Promise.withResolvers<Result>();
     const firstWord = Promise.withResolvers<Result>();
@@ -204,6 +206,7 @@ export function openErrands<Ask extends object, Result = void>(
       homeserver: able.homeserver,
       end,
       stop: (reason) => ending.abort(reason),
+      stopped: ending.signal,
       outcome: outcome.promise,
       answer: isQuiet ? Promise.race([outcome.promise, firstWord.promise]) : outcome.promise,
     };
@@ -219,6 +222,7 @@ export function openErrands<Ask extends object, Result = void>(
       if (!isResumed) {
         if (!others.isKnown(errand.stood)) {
           errand.stood = await others.learned(ask);
+          end.throwIfAborted();
           note(errand);
         }
         openSince = Date.now();
@@ -245,7 +249,7 @@ export function openErrands<Ask extends object, Result = void>(
       if (isResumed) await undefined;
       const hide = manner.show?.(ask);
       try {
-        if (isResumed) await Promise.race([synced, stopped]);
+        if (isResumed) await Promise.race([synced, stopping]);
         const result = await (manner.about ? turns.run(`errand ${name} ${keyOf(ask)}`, takeTurn) : takeTurn());
         forget(errand);
         hide?.(true);
@@ -281,7 +285,8 @@ export function openErrands<Ask extends object, Result = void>(
 
   const run = (ask: Ask, isInBackground: boolean): Promise<Result> => {
     const before = running.get(keyOf(ask));
-    const isSame = before !== undefined && JSON.stringify(before.ask) === JSON.stringify(ask);
+    const isOpen = before !== undefined && !before.stopped.aborted;
+    const isSame = isOpen && JSON.stringify(before.ask) === JSON.stringify(ask);
     if (isSame && !before.isLeft) {
       // The reader decides it anew, whatever others have decided since.
       const stood = before.cause === "BrokenOff" ? undefined : others.standing(ask);
@@ -290,8 +295,8 @@ export function openErrands<Ask extends object, Result = void>(
       return before.answer;
     }
     before?.stop("Outdated");
-    // The app may have ended between its request and the answer.
-    if (before?.cause === "BrokenOff") others.sent(ask, false);
+    // What an earlier run or an earlier try has asked for may have come about since.
+    if (before && before.cause !== "Asked") others.sent(ask, false);
     const id = isSame ? before.id : newId();
     // What is on its way yet may change that.
     const stood = before ? undefined : others.standing(ask);
@@ -313,7 +318,7 @@ export function openErrands<Ask extends object, Result = void>(
       for (const errand of unwanted) {
         errand.stop(reason);
         // The next start is not to find it, though a request of it is yet on its way.
-        forget(errand);
+        unnote(errand);
       }
       await Promise.allSettled(unwanted.map(({ outcome }) => outcome));
     },
