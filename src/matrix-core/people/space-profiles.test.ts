@@ -23,10 +23,14 @@ const [garden, beds, shed] = [space("Garden").spaceId, room("beds").roomId, room
 type Refusals = readonly (HomeserverError["kind"] | "Held" | "Late" | undefined)[];
 
 /** Kim's space of two channels, in which the rooms answer a change with these refusals. */
-function kimsGarden(refusals: Refusals = [], disk = new Database(":memory:", OWN_TABLES), avatarUrl = "mxc://x/kim") {
+function kimsGarden(
+  refusals: Refusals = [],
+  disk = new Database(":memory:", OWN_TABLES),
+  avatarUrl = "mxc://x/kim",
+  shown: Content = {},
+) {
   const changes: Content[] = [];
   const upload = { begins: Promise.withResolvers<void>(), answer: Promise.withResolvers<string>() };
-  let shown: Content = {};
   const profiles: Partial<RoomProfiles> = {
     ownIn: (_, everywhere: Content) =>
       Object.fromEntries(Object.entries(shown).filter(([field, value]) => value !== everywhere[field])),
@@ -111,6 +115,14 @@ test("a picture that one space alone showed is taken off there by the next start
   void kimsGarden(["Held"], disk, "").set("Kim of the Garden", "Global");
   const { changes } = kimsGarden([], disk, "");
   await vi.waitFor(() => expect(changes).toStrictEqual(Array(3).fill({ avatar_url: undefined })));
+});
+
+test("the name of everywhere comes to all rooms of a space that had another one, though the app ends after the first", async () => {
+  const disk = new Database(":memory:", OWN_TABLES);
+  const shown = { displayname: "Kim of the Garden" };
+  void kimsGarden([undefined, "Held"], disk, undefined, shown).set("Kim", "Keep");
+  const { changes } = kimsGarden([], disk, undefined, { displayname: "Kim" });
+  await vi.waitFor(() => expect(changes).toEqual(Array(3).fill({ displayname: "Kim" })));
 });
 
 test.each([

@@ -85,11 +85,9 @@ export function spaceProfileOperations(
     if (later !== undefined) throw later;
     return refused;
   };
+  const profile = (): Content => ({ displayname: own.value?.displayName, avatar_url: own.value?.avatarUrl });
   /** What the space shows of the reader instead of their profile. */
-  const shownIn = (spaceId: string): Content => {
-    const { displayName: displayname, avatarUrl: avatar_url } = own.value ?? {};
-    return roomProfiles.ownIn(spaceId, { displayname, avatar_url }) ?? {};
-  };
+  const shownIn = (spaceId: string): Content => roomProfiles.ownIn(spaceId, profile()) ?? {};
   /** What is on its way to each space's rooms. */
   const underWay = new Map<string, Change["change"]>();
   const errands = openErrands<Change, readonly string[]>(context, "space-profiles", {
@@ -97,7 +95,7 @@ export function spaceProfileOperations(
     // Another name may have been chosen for the space since. What this one has written there already is none.
     stands: ({ spaceId }) => shownIn(spaceId),
     isDecision({ spaceId, change }) {
-      const shown = shownIn(spaceId);
+      const shown = { ...profile(), ...shownIn(spaceId) };
       return Object.entries(contentOf(change)).some(([field, value]) => shown[field] !== value);
     },
     async work(ask, errand) {
