@@ -40,7 +40,9 @@ export function deviceOperations(context: SessionContext, link: CryptoLink, way:
     async work({ device, name }, by) {
       const isNamed = async (): Promise<boolean> =>
         (await known()).some((one) => one.id === device && one.name === givenName(name));
-      await by.homeserver.renameDevice(device, name).catch(unlessDone(isNamed));
+      // No sync tells of its next name: the next one who asks for another learns of it anew.
+      const forget = (): unknown => toldNames.delete(device);
+      await by.homeserver.renameDevice(device, name).catch(unlessDone(isNamed)).finally(forget);
     },
   });
 
