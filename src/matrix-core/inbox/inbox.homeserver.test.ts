@@ -6,6 +6,7 @@ import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { latest, type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
+import { MUTE_END } from "../events/own-data.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
@@ -190,6 +191,23 @@ test.each([403, 502])(
     expect(proxy.requests.filter(isEnd).length).toBeLessThan(5);
   },
 );
+
+test("a mute is at no moment seen with the end of an earlier one, which another device would heed", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const kim = await newAccount(proxy.address, "kim");
+  const room = await kim.createRoom();
+  const end = `/user/${encodeURIComponent(kim.userId)}/rooms/${encodeURIComponent(room)}/account_data/${MUTE_END}`;
+  await kim.call("PUT", end, { until: Date.now() - 1000 });
+  const reader = await syncedReader(kim);
+  const ends: unknown[] = [];
+  proxy.intercept((method, path) => {
+    if (method === "PUT" && path.includes("/pushrules/")) ends.push(kim.call("GET", end));
+    return undefined;
+  });
+  await reader.muteUntil(room);
+  expect(await Promise.all(ends)).toEqual([{}]);
+});
 
 test("mentions from before this device signed in have their senders' names, and quote what they answer", async () => {
   const [kim, ada, cleo] = await Promise.all([person("kim"), person("ada"), person("cleo")]);

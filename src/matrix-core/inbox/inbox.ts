@@ -71,8 +71,8 @@ export function startInbox(
       if (number(rooms.toldAccountData(rooms.ensure(roomId), MUTE_END)?.until) === endMs) return;
       await writeRoomData(by, roomId, MUTE_END, endOf(endMs));
     };
-    // No other device is to see a mute without its end.
-    return endMs === undefined ? writeRules().then(writeEnd) : writeEnd().then(writeRules);
+    // No other device is to see a mute without its end, or with that of an earlier one.
+    return mode === "Muted" ? writeEnd().then(writeRules) : writeRules().then(writeEnd);
   };
   const modes = openErrands<ModeChange>(context, "room-modes", {
     about: ({ roomId }) => roomId,
