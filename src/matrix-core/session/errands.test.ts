@@ -191,6 +191,19 @@ describe.each([
     expect(house.hall()).toBe(hall);
   });
 
+  test("the reader asks for the same again after somebody has chosen another colour", async () => {
+    const { house, app } = await synced();
+    house.fates.push("RateLimited", "RateLimited");
+    void app.paint("blue");
+    await pass(2000);
+    house.write({ hall: "red" });
+    await pass(2000);
+    void app.paint("blue");
+    if (isRestarted) await app.restart();
+    await pass(LONG_MS);
+    expect(house.hall()).toBe("blue");
+  });
+
   test("what has begun is finished, whatever others decide", async () => {
     const { house, app } = await synced({
       async work({ colour }, errand) {

@@ -292,6 +292,7 @@ export function openErrands<Ask extends object, Result = void>(
       const stood = before.cause === "BrokenOff" ? undefined : others.standing(ask);
       before.stood &&= stood && { ...stood, isLearned: before.stood.isLearned };
       if (before.cause === "BrokenOff") before.cause = "AskedAgain";
+      note(before);
       return before.answer;
     }
     before?.stop("Outdated");
