@@ -60,7 +60,10 @@ export interface Errand extends Readonly<Pick<Noted<never>, "id" | "isBegun">> {
 
 /** How errands of one kind are carried out. */
 interface Manner<Ask, Result> extends Matter<Ask> {
-  /** May run again at any time, and does only what is still missing. */
+  /**
+   * May run again at any time, and does only what is still missing. What it has changed it takes in at once: told by the sync
+   * alone, that would pass for another's decision.
+   */
   readonly work: (ask: Ask, errand: Errand) => Promise<Result>;
   /**
    * What the reader decides by it, such as whether somebody is banned. Of several decisions about one thing the last
