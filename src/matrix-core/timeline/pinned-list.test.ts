@@ -74,6 +74,31 @@ test("a pin of the reader's own leaves somebody else's news", async () => {
   expect(told.at(-1)).toEqual({ pinned: ["$second", "$own", "$theirs"], unseen: false });
 });
 
+test("what others pin while the reader's own pin waits for the homeserver is news", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const told: RoomPins[] = [];
+  room.followPins(room.roomId, (pins) => told.push(pins));
+  const answer = Promise.withResolvers<{ event_id: string }>();
+  const asked = Promise.withResolvers<void>();
+  Object.assign(room.context.homeserver, {
+    stateContent: async () => ({ pinned: ["$theirs"] }),
+    putState: () => {
+      asked.resolve();
+      return answer.promise;
+    },
+    setRoomAccountData: async () => undefined,
+  });
+  const pinning = room.pinMessage(room.roomId, "$own");
+  expect(told.at(-1)).toEqual({ pinned: ["$own"], unseen: false });
+  await asked.promise;
+  takeOwnState(room.context, room.roomId, "m.room.pinned_events", "", { pinned: ["$theirs"] }, "$pins");
+  expect(told.at(-1)).toEqual({ pinned: ["$own", "$theirs"], unseen: true });
+  answer.resolve({ event_id: "$state" });
+  await pinning;
+  expect(told.at(-1)).toEqual({ pinned: ["$own", "$theirs"], unseen: true });
+});
+
 test("thousands of pins, half of which can't be had, are told a few times only", async () => {
   const room = offlineRoom();
   onTestFinished(room.close);

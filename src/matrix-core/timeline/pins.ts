@@ -11,7 +11,9 @@ import { changeState, showState, takeOwnAccountData } from "../sync/own-step.ts"
 import { openPinnedList } from "./pinned-list.ts";
 
 const PINNED = "m.room.pinned_events";
-/** So many are remembered: once some of them are unpinned, those behind them are no news. */
+/** So many of the newest pins are looked at for news. */
+const LOOKED_AT = 25;
+/** More are remembered as seen: once some of those are unpinned, the ones behind them are no news. */
 const SEEN_KEPT = 50;
 
 interface Pin {
@@ -42,8 +44,7 @@ export function pinOperations(context: SessionContext, rows: PinnedRows) {
   const { database, rooms, events, changes } = context;
 
   /** Without what the homeserver has yet to take. */
-  const told = (roomId: string): readonly string[] =>
-    texts(rooms.state(rooms.numberOf(roomId) ?? 0, PINNED)?.content.pinned);
+  const told = (roomId: string): readonly string[] => texts(rooms.told({ roomId, type: PINNED, isState: true }).pinned);
   const pinned = (roomId: string): readonly string[] => texts(rooms.contentIn(roomId, PINNED).pinned).toReversed();
   /** Without those that the reader doesn't see because they ignore who wrote them. */
   const shown = (roomId: string): readonly string[] => {
@@ -62,9 +63,8 @@ export function pinOperations(context: SessionContext, rows: PinnedRows) {
   };
   const pinsIn = (roomId: string): RoomPins => {
     const ids = pinned(roomId);
-    const others = new Set(told(roomId));
-    const newest = ids.find((id) => others.has(id));
-    return { pinned: ids, unseen: newest !== undefined && !seen(roomId).includes(newest) };
+    const known = seen(roomId);
+    return { pinned: ids, unseen: ids.slice(0, LOOKED_AT).some((id) => !known.includes(id)) };
   };
 
   /** Tells each change in the room; nothing with it at first, and when the reader ignores somebody. */
@@ -86,9 +86,8 @@ export function pinOperations(context: SessionContext, rows: PinnedRows) {
     },
   });
   /** Holds here at once. The homeserver tells the reader's other devices. */
-  const see = (roomId: string): void => {
-    // What the reader takes away is back where that is refused.
-    const newest = [...new Set([...pinned(roomId), ...told(roomId)])].slice(0, SEEN_KEPT);
+  const see = (roomId: string, ids: readonly string[]): void => {
+    const newest = [...new Set(ids)].slice(0, SEEN_KEPT);
     const before = seen(roomId);
     if (newest.length === before.length && newest.every((id, index) => id === before[index])) return;
     takeOwnAccountData(context, SEEN_PINS, { pinned: newest }, roomId);
@@ -99,21 +98,23 @@ export function pinOperations(context: SessionContext, rows: PinnedRows) {
     stands: ({ roomId, eventId }) => told(roomId).includes(eventId),
     partOf: (pin) => ({ roomId: pin.roomId, type: PINNED, isState: true, change: changing(pin) }),
     show: (pin) => showState(context, pin.roomId, PINNED, changing(pin)),
-    async work(pin, errand) {
-      const { roomId } = pin;
-      // What the reader pins themselves is no news to them, but what others pinned before stays news.
-      if (pin.isPinned && !pinsIn(roomId).unseen) see(roomId);
-      await changeState(errand.context, roomId, PINNED, "", changing(pin));
-    },
+    work: (pin, errand) => changeState(errand.context, pin.roomId, PINNED, "", changing(pin)),
   });
+  const pin = async (roomId: string, eventId: string, isPinned: boolean): Promise<void> => {
+    // It is no news to them, but what others pin meanwhile is.
+    const known = seen(roomId);
+    if (!known.includes(eventId)) see(roomId, [eventId, ...known]);
+    await pinning.run({ roomId, eventId, isPinned });
+  };
   const isAboutPins = (change: RoomChange | undefined): boolean =>
     !change || change.state.some(({ type }) => type === PINNED) || change.accountData.includes(SEEN_PINS);
 
   return {
-    pinMessage: (roomId: string, eventId: string): Promise<void> => pinning.run({ roomId, eventId, isPinned: true }),
-    unpinMessage: (roomId: string, eventId: string): Promise<void> => pinning.run({ roomId, eventId, isPinned: false }),
+    pinMessage: (roomId: string, eventId: string): Promise<void> => pin(roomId, eventId, true),
+    unpinMessage: (roomId: string, eventId: string): Promise<void> => pin(roomId, eventId, false),
 
-    seePins: async (roomId: string): Promise<void> => see(roomId),
+    // What the reader takes away is back where that is refused.
+    seePins: async (roomId: string): Promise<void> => see(roomId, [...pinned(roomId), ...told(roomId)]),
 
     followPins: (roomId: string, onPins: (pins: RoomPins) => void): Follower =>
       follow(roomId, (change) => {
