@@ -13,7 +13,7 @@ export default defineConfig({
     // A busy machine takes its time, and a virtual one can stand still for more than a minute.
     testTimeout: 300_000,
     hookTimeout: 300_000,
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 60_000 } },
     setupFiles: "src/testing/patience.ts",
     projects: [
       {

@@ -783,7 +783,7 @@ async function outcomesOf([end, meanwhile, faults = []]: Run): Promise<readonly 
       after = await tell();
       expect(after.filter(isToHold)).toEqual(wanted.filter(isToHold));
     };
-    await vi.waitFor(settled, { interval: 2000, timeout: isOpen ? 90_000 : 20_000 }).catch(() => undefined);
+    await vi.waitFor(settled, { interval: 2000, timeout: 90_000 }).catch(() => undefined);
     return ROWS.map(([name], index) => ({ name, answer: told[index], after: after[index], wanted: wanted[index] }));
   } finally {
     await Promise.all([folder.remove(), copy.remove()]);

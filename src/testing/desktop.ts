@@ -58,7 +58,7 @@ export async function openTestDesktop(
     start,
     run: (command, ...args) =>
       new Promise((resolve, reject) => {
-        const child = spawn(command, args, { stdio: ["ignore", "pipe", "ignore"], env, timeout: 10_000 });
+        const child = spawn(command, args, { stdio: ["ignore", "pipe", "ignore"], env, timeout: 60_000 });
         let output = "";
         child.stdout.on("data", (text) => {
           output += text;

@@ -14,7 +14,7 @@ export async function openTestBus(): Promise<TestBus> {
   const open: MessageBus[] = [];
   return {
     connect: () => {
-      const bus = dbus.sessionBus({ busAddress, plainValues: true, timeout: 2000 });
+      const bus = dbus.sessionBus({ busAddress, plainValues: true, timeout: 60_000 });
       open.push(bus);
       return bus;
     },

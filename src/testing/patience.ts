@@ -10,7 +10,7 @@ beforeEach(({ task: { name, file } }) => {
 });
 
 /** How long a test waits for something that is on its way: a busy machine takes its time. */
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 60_000;
 
 const { waitFor } = vi;
 

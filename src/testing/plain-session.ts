@@ -130,7 +130,7 @@ export function plainSession(
 export async function until<Value>(
   read: () => Value,
   passes: (value: Value) => boolean,
-  limitMs = 30_000,
+  limitMs = 60_000,
 ): Promise<Value> {
   let left = limitMs;
   for (;;) {

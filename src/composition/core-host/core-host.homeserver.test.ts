@@ -33,25 +33,24 @@ async function startHost() {
 /** What a followed list holds by now. */
 const rowsOf = <Row>({ items }: Followed<readonly ListDiff<Row>[]>): readonly Row[] =>
   items.reduce<readonly Row[]>((rows, batch) => apply(rows, batch), []);
-const WAIT = { timeout: 30_000 };
 
 test("a page signs in, finds its room, writes there and is signed in again after a restart", async () => {
   const roomId = await ada.createRoom({ name: "Garden" });
   const { page, account, stop } = await startHost();
-  await expect.poll(() => account.items.at(-1), WAIT).toEqual({ kind: "SignedOut" });
+  await expect.poll(() => account.items.at(-1)).toEqual({ kind: "SignedOut" });
   expect(await page.request("signInWay", inject("homeserver"))).toBe("Password");
   await page.request("signInWithPassword", inject("homeserver"), ada.userName, ada.password);
 
   const rooms = page.follow("roomsByName");
-  await expect.poll(() => rowsOf(rooms).map(({ displayName }) => displayName), WAIT).toEqual(["Garden"]);
+  await expect.poll(() => rowsOf(rooms).map(({ displayName }) => displayName)).toEqual(["Garden"]);
   const timeline = page.follow("timeline", { roomId });
   expect(await page.request("sendMarkdown", { roomId }, "**Hello**")).toEqual({ kind: "Sent" });
   const sent = { body: "Hello", isOwn: true, sendState: "Sent", eventId: expect.stringMatching(/^\$/) };
-  await expect.poll(() => rowsOf(timeline).at(-1), WAIT).toMatchObject(sent);
+  await expect.poll(() => rowsOf(timeline).at(-1)).toMatchObject(sent);
   await stop();
 
   const again = await startHost();
-  await expect.poll(() => again.account.items.at(-1)?.kind, WAIT).toBe("SignedIn");
+  await expect.poll(() => again.account.items.at(-1)?.kind).toBe("SignedIn");
   await again.page.request("signOut");
   expect(again.account.items.at(-1)).toEqual({ kind: "SignedOut" });
   await again.stop();

@@ -41,7 +41,8 @@ function heard(): { readonly events: NotificationEvents; readonly next: () => Pr
 }
 
 it("shows notifications by the desktop's service, with its markup escaped, and hears what becomes of them", async () => {
-  const notifications = new BusNotifications(bus.connect());
+  const app = bus.connect();
+  const notifications = new BusNotifications(app);
   const content = { title: "A & B", body: "1 < 2 & <b>bold\0</b>", replyPlaceholder: "Message @A", actions: ["Read"] };
   const tooEarly = heard();
   notifications.show(content, tooEarly.events);
@@ -75,7 +76,9 @@ it("shows notifications by the desktop's service, with its markup escaped, and h
   while (shown.length === 0) await new Promise((done) => setTimeout(done, 5));
   const actions = ["default", "Open", "inline-reply", "Reply", "0", "Read"];
   expect(shown).toEqual([["A & B", "1 &lt; 2 &amp; &lt;b&gt;bold&lt;/b&gt;", actions, "Message @A"]]);
-  await new Promise((done) => setTimeout(done, 20));
+  // What either is answered comes behind the notification's id.
+  await desktop.listNames();
+  await app.listNames();
   service.emit.ActionInvoked?.(1, "default");
   service.emit.ActionInvoked?.(1, "0");
   service.emit.NotificationReplied?.(1, "typed");

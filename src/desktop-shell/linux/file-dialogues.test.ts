@@ -15,10 +15,10 @@ it("closes its dialogue when the app ends", async () => {
     stdio: ["pipe", "ignore", "inherit"],
     env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
   });
-  await expect.poll(() => existsSync(join(folder, "id")), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(folder, "id"))).toBe(true);
   const id = readFileSync(join(folder, "id"), "utf8").trim();
   expect(existsSync(`/proc/${id}`)).toBe(true);
   app.stdin.end();
-  await expect.poll(() => existsSync(`/proc/${id}`), { timeout: 20_000 }).toBe(false);
+  await expect.poll(() => existsSync(`/proc/${id}`)).toBe(false);
   rmSync(folder, { recursive: true });
-}, 45_000);
+});

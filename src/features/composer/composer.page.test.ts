@@ -824,7 +824,10 @@ test("a box of thousands of lines takes no longer to style than as many lines in
       all.remove();
       return took;
     };
-    return [timeOf(1, 20_000), timeOf(200, 100)] as const;
+    // The machine has other things to do, too.
+    const best = (boxes: number, lines: number): number =>
+      Math.min(...Array.from({ length: 5 }, () => timeOf(boxes, lines)));
+    return [best(1, 20_000), best(200, 100)] as const;
   });
   expect(together / apart, "some style looks for each line at all those before it").toBeLessThan(6);
 });

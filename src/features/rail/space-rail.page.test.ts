@@ -101,8 +101,10 @@ test("the rail goes to the place that is open, however far down it stands", asyn
   await expect.poll(() => isInView("Rooftop Garden")).toBe(true);
   await page.keyboard.press("Home");
   await expect.poll(() => isInView("Direct Messages")).toBe(true);
+  const tips = () => page.getByRole("tooltip").allTextContents();
+  await expect.poll(tips).toEqual(["Direct Messages"]);
   await page.waitForTimeout(600);
-  expect(await page.getByRole("tooltip").allTextContents()).toEqual(["Direct Messages"]);
+  expect(await tips()).toEqual(["Direct Messages"]);
 });
 
 test("where an answer in a thread is what waits, the rail and the inbox lead to the thread", async () => {

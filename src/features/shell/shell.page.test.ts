@@ -252,7 +252,7 @@ test("the zoom keys step through the marks and back to the usual zoom", async ()
     await bridge.tells("onZoomPress", "ZoomIn");
     expect(core.sent("setSetting")).not.toEqual([]);
   };
-  await vi.waitFor(pressUntilTaken, { timeout: 15_000, interval: 200 });
+  await vi.waitFor(pressUntilTaken, { interval: 200 });
   const pressed = async (action: "ZoomOut" | "ResetZoom", times: number) => {
     await bridge.tells("onZoomPress", action);
     await core.asked("setSetting", times);

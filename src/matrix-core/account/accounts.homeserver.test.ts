@@ -197,7 +197,7 @@ test.each([
   await sleep(1500);
   proxy.connect();
   const devices = async () => (await ada.call<{ devices: readonly object[] }>("GET", "/devices")).devices;
-  await expect.poll(devices, { timeout: 15_000 }).toHaveLength(1);
+  await expect.poll(devices).toHaveLength(1);
 });
 
 test("lets go out what was sent right before the sign-out", async () => {
@@ -288,7 +288,7 @@ test("whom the reader ignored and what they read while the homeserver asked to w
     return [rooms.join[room]?.unread_notifications, ignored?.content];
   };
   const told = [{ notification_count: 0 }, { ignored_users: { "@eve:talvero.test": {} } }];
-  await expect.poll(onPhone, { timeout: 10_000 }).toMatchObject(told);
+  await expect.poll(onPhone).toMatchObject(told);
 });
 
 test("waits as the homeserver asks and recovers from its failures", async () => {

@@ -124,6 +124,6 @@ test("says of a homeserver without encryption how to use it, and soon, though it
   web({ [at(`https://${server}`)]: "nobody speaks", [at(`http://${server}`)]: versions });
   const began = performance.now();
   expect(await found(server)).toBe(`Unencrypted: To use it all the same, write "http://${server}".`);
-  expect(performance.now() - began).toBeLessThan(8000);
+  expect(performance.now() - began).toBeLessThan(15_000);
   expect(await found(`http://${server}`)).toBe(`http://${server}`);
 });

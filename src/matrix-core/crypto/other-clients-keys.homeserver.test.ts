@@ -57,7 +57,7 @@ async function writingElsewhere(makeKeys: KeyMaking) {
   await synced;
   const kept = await makeKeys(client.getCrypto() as CryptoApi, person);
   await client.sendTextMessage(room, WRITTEN);
-  await expect.poll(() => person.call("GET", "/room_keys/version"), { timeout: 20_000 }).toMatchObject({ count: 1 });
+  await expect.poll(() => person.call("GET", "/room_keys/version")).toMatchObject({ count: 1 });
   return { client, person, room, kept };
 }
 
@@ -164,7 +164,7 @@ async function signedIn(person: TestAccount) {
   session.followRecovery((status) => {
     last.status = status;
   });
-  const reach = (wanted: object) => expect.poll(() => last, { timeout: 20_000 }).toMatchObject(wanted);
+  const reach = (wanted: object) => expect.poll(() => last).toMatchObject(wanted);
   return { session, reach, steps };
 }
 
@@ -254,7 +254,7 @@ test("whoever never had a recovery key reads their history once the phone has ve
   await reach({ step: { kind: "SetUp", refusal: "OtherDevice" } });
   const verification = await session.requestVerification();
   verification.followStages(({ kind }) => kind === "Comparing" && void verification.confirm());
-  await expect.poll(() => steps.at(-1), { timeout: 20_000 }).toEqual({ kind: "SetUp" });
+  await expect.poll(() => steps.at(-1)).toEqual({ kind: "SetUp" });
   expect(steps, "nobody is asked for a key that they never had").not.toContainEqual(ASKED_FIRST.step);
   await session.setUpRecovery();
   await reach({ status: "Enabled" });

@@ -39,7 +39,7 @@ test("mentions in encrypted rooms are counted here, told as alerts, and still th
   await until(invited, (rows) => rows.length === 1);
   await reader.session.acceptInvitation(group);
   const joined = () => writer.session.memberAccount(group, kim.userId);
-  await expect.poll(joined, { timeout: 30_000 }).toHaveProperty("joinedAtMs");
+  await expect.poll(joined).toHaveProperty("joinedAtMs");
   const timeline = await writer.session.openTimeline(group);
   await timeline.composer().send("who has the tickets?");
   await timeline.composer().send(`[Kim](https://matrix.to/#/${kim.userId}) do you?`);

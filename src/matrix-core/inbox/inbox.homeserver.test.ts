@@ -79,7 +79,7 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   expect(await reader.roomMode(room)).toBeUndefined();
   await reader.setRoomMode(room, "MentionsOnly");
   expect(await reader.roomMode(room)).toBe("MentionsOnly");
-  await reader.muteUntil(room, Date.now() + 60_000);
+  await reader.muteUntil(room, Date.now() + 3_600_000);
   expect(await reader.roomMode(room)).toBe("Muted");
   const count = alerts.length;
   await ada.say(room, "muted", mention(kim));
@@ -95,7 +95,7 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   await Promise.all([
     reader.unmute(room),
     reader.muteUntil(room),
-    reader.muteUntil(room, Date.now() + 60_000),
+    reader.muteUntil(room, Date.now() + 3_600_000),
     reader.unmute(room),
   ]);
   await expect(kim.call("GET", `/pushrules/global/override/${encodeURIComponent(room)}`)).rejects.toThrow();
@@ -181,12 +181,14 @@ test.each([403, 502])(
     const kim = await newAccount(proxy.address, "kim");
     const room = await kim.createRoom();
     const reader = await syncedReader(kim);
+    // One that is over before the homeserver has it is not to be ended there.
+    await reader.muteUntil(room);
     await reader.muteUntil(room, Date.now() + 500);
     const isEnd = (request: string): boolean => /^DELETE .*pushrules/.test(request);
     proxy.intercept((method, path) =>
       isEnd(`${method} ${path}`) ? { status, body: { errcode: "M_UNKNOWN" } } : undefined,
     );
-    await vi.waitFor(() => expect(proxy.requests.filter(isEnd)).not.toEqual([]), 10_000);
+    await vi.waitFor(() => expect(proxy.requests.filter(isEnd)).not.toEqual([]));
     await sleep(3000);
     expect(proxy.requests.filter(isEnd).length).toBeLessThan(5);
   },

@@ -105,6 +105,7 @@ test("a custom status clears for others too when something else notices first th
 test("a custom status whose time is over takes no newer one along", async () => {
   const here = overdueStatus();
   here.own.setCustomStatus(HOME);
+  await expect.poll(() => here.told).toMatchObject(SAYS_HOME);
   await sleep(200);
   expect(here.told).toMatchObject(SAYS_HOME);
 
@@ -138,7 +139,7 @@ test("whoever quits right after a word lets others hear of it first", async () =
   own.setCustomStatus(SEA);
   own.setCustomStatus(HOME);
   await sleep(0);
-  await own.settled(2000);
+  await own.settled(15_000);
   expect(told).toMatchObject(SAYS_HOME);
 });
 

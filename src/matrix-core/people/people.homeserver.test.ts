@@ -45,7 +45,7 @@ test("two people see each other's names, statuses and presence", async () => {
   second.setIdle(false);
   await second.setStatus("Invisible");
   expect(status()).toMatchObject({ choice: "Invisible", panelDot: "Invisible" });
-  await until(ofAda, (presence) => presence?.state === "Offline", 10_000);
+  await until(ofAda, (presence) => presence?.state === "Offline", 20_000);
 
   expect(await first.personCard(ada.userId)).not.toMatchObject({ displayName: "Ada Lovelace" });
   const profile = latest<OwnProfile>((take) => second.followOwnProfile(take));

@@ -215,7 +215,7 @@ test("a space is left although one of its channels can't be yet", async () => {
   const isOfChess = (path: string): boolean => decodeURIComponent(path).endsWith(`${chess}/leave`);
   proxy.intercept((_, path) => (isOfChess(path) ? { status: 500, body: { errcode: "M_UNKNOWN" } } : undefined));
   const leaving = reader.leaveSpace(space);
-  await vi.waitFor(async () => expect(await joined(kim)).toBe(1), 10_000);
+  await vi.waitFor(async () => expect(await joined(kim)).toBe(1));
   proxy.intercept(undefined);
   await leaving;
   expect(await joined(kim)).toBe(0);
@@ -299,7 +299,7 @@ test("whoever comes back to a space while its homeserver can't let them go stays
   proxy.intercept((_, path) => (isOfSpace(path) ? { status: 502, body: "bad gateway" } : undefined));
   const leaving = reader.leaveSpace(space);
   leaving.catch(() => undefined);
-  await vi.waitFor(() => expect(proxy.requests.filter(isOfSpace)).not.toEqual([]), 10_000);
+  await vi.waitFor(() => expect(proxy.requests.filter(isOfSpace)).not.toEqual([]));
   await reader.joinRoom(space);
   proxy.intercept(undefined);
   await expect(leaving).rejects.toMatchObject({ kind: "Failed" });
@@ -442,7 +442,7 @@ test("a space that was joined a moment ago is left whole, with a channel of whic
   await joining;
   await reader.leaveSpace(space);
   await sleep(1500);
-  expect(await joined(kim)).toBe(0);
+  await vi.waitFor(async () => expect(await joined(kim)).toBe(0));
 });
 
 test("a space is left whole though another device goes on joining its channels meanwhile", async () => {
@@ -478,8 +478,8 @@ test("a channel that two people move in the same moment stands in one place", as
   await until(treeOf(other, space), (tree) => tree?.categories.length === 2 && tree.rooms.length === 1);
   await Promise.all([one, other].map((reader, index) => reader.moveChannel(chess, space, places[index] ?? "")));
   await sleep(3500);
-  const listed = await placesOf(kim, chess, [space, ...places]);
-  expect(listed.filter(Boolean)).toHaveLength(1);
+  const listed = () => placesOf(kim, chess, [space, ...places]);
+  await vi.waitFor(async () => expect((await listed()).filter(Boolean)).toHaveLength(1));
 });
 
 test("of what two moderators decide in the same moment both holds", async () => {
@@ -498,9 +498,8 @@ test("of what two moderators decide in the same moment both holds", async () => 
     other.setActionRole(room, "CreateInvite", "Admin"),
   ]);
   const path = `/rooms/${encodeURIComponent(room)}/state/m.room.power_levels/`;
-  await vi.waitFor(
-    async () => expect(await kim.call("GET", path)).toMatchObject({ events: { "m.room.message": 50 }, invite: 100 }),
-    10_000,
+  await vi.waitFor(async () =>
+    expect(await kim.call("GET", path)).toMatchObject({ events: { "m.room.message": 50 }, invite: 100 }),
   );
 });
 
@@ -513,7 +512,7 @@ test("a conversation that the app's end accepts without an answer stands among t
   proxy.disconnect();
   proxy.connect();
   reader.acceptInvitation(roomId).catch(() => undefined);
-  await vi.waitFor(async () => expect(await joined(kim)).toBe(1), 10_000);
+  await vi.waitFor(async () => expect(await joined(kim)).toBe(1));
   await reader.close();
   const next = await nextRun(run);
   await until(next.list("directMessages").rows, (rows) => rows[0]?.partnerId === ada.userId);
@@ -603,7 +602,7 @@ test("an invitation counts once it is out to the channel and to its space, and g
   proxy.intercept(undefined);
   const again = plainReader(kim, reader.context.folder);
   await again.sync();
-  await vi.waitFor(async () => expect(await invitedTo(ben)).toHaveLength(2), 10_000);
+  await vi.waitFor(async () => expect(await invitedTo(ben)).toHaveLength(2));
 
   // Whoever has declined meanwhile is left in peace.
   const cleo = await person("cleo");
@@ -631,8 +630,8 @@ test("whoever was sent away while an invitation was broken off, or waited, is no
   const isToSpace = (path: string) => path.endsWith("/invite") && decodeURIComponent(path).includes(space);
   proxy.intercept((_, path) => (isToSpace(path) ? { status: 429, body } : undefined));
   const inviting = reader.invite(staff, ada.userId);
-  await vi.waitFor(async () => expect(await invitedTo(ada)).toEqual([staff]), 10_000);
-  await vi.waitFor(() => expect(proxy.requests.filter(isToSpace)).not.toEqual([]), 10_000);
+  await vi.waitFor(async () => expect(await invitedTo(ada)).toEqual([staff]));
+  await vi.waitFor(() => expect(proxy.requests.filter(isToSpace)).not.toEqual([]));
   proxy.intercept(undefined);
   await kick();
   await inviting;
@@ -643,7 +642,7 @@ test("whoever was sent away while an invitation was broken off, or waited, is no
   reader.invite(staff, ada.userId).catch(() => undefined);
   await lost;
   await reader.close();
-  await vi.waitFor(async () => expect(await invitedTo(ada)).toEqual([staff]), 10_000);
+  await vi.waitFor(async () => expect(await invitedTo(ada)).toEqual([staff]));
   await kick();
   await nextRun(run);
   expect(await invitedTo(ada)).toEqual([]);
@@ -707,7 +706,7 @@ test("what the reader decides in place of something that the app's end left with
     path.endsWith("/sync") ? "Held" : isWrite(method, path) ? "Unanswered" : undefined,
   );
   reader.setPersonRole(room, ada.userId, "Moderator").catch(() => undefined);
-  await vi.waitFor(async () => expect(await level()).toMatchObject({ [ada.userId]: 50 }), 10_000);
+  await vi.waitFor(async () => expect(await level()).toMatchObject({ [ada.userId]: 50 }));
   await reader.close();
   const next = plainReader(kim, reader.context.folder);
   const asked = next.setPersonRole(room, ada.userId, "Member");
@@ -830,7 +829,7 @@ test("a ban that the app's end held up goes before what its moderator does next"
   change.catch(() => undefined);
   await asked.promise;
   await next.sync();
-  await vi.waitFor(() => expect(isBanned).toBe(true), 30_000);
+  await vi.waitFor(() => expect(isBanned).toBe(true));
   await change;
 });
 
@@ -855,7 +854,7 @@ test("an invitation that waits for the homeserver's leave is taken back at once"
   const body = { errcode: "M_LIMIT_EXCEEDED", error: "Too Many Requests", retry_after_ms: 25_000 };
   proxy.intercept((_, path) => (isToSpace(path) ? { status: 429, body } : undefined));
   reader.invite(staff, ada.userId).catch(() => undefined);
-  await vi.waitFor(() => expect(proxy.requests.filter(isToSpace)).not.toEqual([]), 10_000);
+  await vi.waitFor(() => expect(proxy.requests.filter(isToSpace)).not.toEqual([]));
   const began = performance.now();
   await reader.revokeInvitation(staff, ada.userId);
   expect(performance.now() - began).toBeLessThan(10_000);
@@ -873,7 +872,7 @@ test("what is left of a revocation puts out nobody who has joined or was invited
     ofStaff.test(`${method} ${decodeURIComponent(path)}`) ? { status: 502, body: "bad gateway" } : undefined,
   );
   reader.revokeInvitation(staff, ada.userId).catch(() => undefined);
-  await vi.waitFor(async () => expect(await invitedTo(ada)).toEqual([staff]), 10_000);
+  await vi.waitFor(async () => expect(await invitedTo(ada)).toEqual([staff]));
   await reader.invite(staff, ada.userId);
   expect(await invitedTo(ada)).toEqual([space, staff].sort());
 

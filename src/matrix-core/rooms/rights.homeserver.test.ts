@@ -229,18 +229,18 @@ test("a room that was opened counts as open, though it can't be listed in the di
   await reader.setRoomPrivate(room, false);
   expect(await reader.roomPrivacy(room)).toMatchObject({ isPrivate: false, isListed: false });
   proxy.intercept(undefined);
-  await vi.waitFor(async () => expect(await reader.roomPrivacy(room)).toMatchObject({ isListed: true }), 20_000);
+  await vi.waitFor(async () => expect(await reader.roomPrivacy(room)).toMatchObject({ isListed: true }));
 
   // Nor does a private one stay listed where the app ends between the two.
   const path = `/directory/list/room/${encodeURIComponent(room)}`;
   proxy.intercept((method, asked) => (method === "PUT" && asked.includes("join_rules") ? "Unanswered" : undefined));
   reader.setRoomPrivate(room, true).catch(() => undefined);
   const rule = `/rooms/${encodeURIComponent(room)}/state/m.room.join_rules`;
-  await vi.waitFor(async () => expect(await kim.call("GET", rule)).toMatchObject({ join_rule: "invite" }), 20_000);
+  await vi.waitFor(async () => expect(await kim.call("GET", rule)).toMatchObject({ join_rule: "invite" }));
   await reader.close();
   proxy.intercept(undefined);
   await plainReader(kim, reader.context.folder).sync();
-  await vi.waitFor(async () => expect(await kim.call("GET", path)).toEqual({ visibility: "private" }), 20_000);
+  await vi.waitFor(async () => expect(await kim.call("GET", path)).toEqual({ visibility: "private" }));
 });
 
 test("a room that was closed again before it could be listed is not listed by the next start", async () => {

@@ -227,7 +227,7 @@ test("leaving a space leaves its channels, but neither those of another space no
   const joined = async (): Promise<string[]> =>
     (await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms")).joined_rooms;
   const stay = new Set([second, shared, category, club, backroom, diary]);
-  await vi.waitFor(async () => expect(new Set(await joined())).toEqual(stay), 10_000);
+  await vi.waitFor(async () => expect(new Set(await joined())).toEqual(stay));
 });
 
 test("a space's own channels are joined by themselves, and nothing that its reader was ever out of", async () => {
@@ -400,7 +400,7 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
     `/rooms/${encodeURIComponent(room)}/upgrade`,
     { new_version: "11" },
   );
-  await vi.waitFor(async () => expect(await reader.joinNewRoom(room)).toBe(successor), 10_000);
+  await vi.waitFor(async () => expect(await reader.joinNewRoom(room)).toBe(successor));
   await until(byName.rows, (rows) => rows.length === 1 && rows[0]?.roomId === successor);
   expect(await reader.joinNewRoom(room), "once more").toBe(successor);
   await expect(reader.joinNewRoom(successor), "where no room follows").rejects.toMatchObject({ kind: "NotFound" });
@@ -427,7 +427,7 @@ test("a join whose answer never comes is one all the same, once the sync has the
     proxy.intercept((_, path) => {
       if (!path.includes("/join/")) return undefined;
       proxy.intercept(undefined);
-      setTimeout(() => void kim.join(roomId), 1000);
+      setTimeout(() => void kim.join(roomId), 300);
       return { status: 504, body: "<h1>Gateway Timeout</h1>" };
     });
   giveUpOn(lobby);

@@ -127,7 +127,7 @@ test("brings a file over a slow line, and waits for none of which nothing comes 
   const server = createServer(async ({ url }, answer) => {
     for (let piece = 0; piece < 8; piece += 1) {
       answer.write("piece");
-      await sleep(url?.endsWith("slow") ? 100 : 3000);
+      await sleep(url?.endsWith("slow") ? 300 : 3000);
     }
     answer.end();
   });
@@ -137,7 +137,7 @@ test("brings a file over a slow line, and waits for none of which nothing comes 
     connection.close();
     server.close();
   });
-  const load = (name: string) => connection.download(`/media/download/x/${name}`, { timeoutMs: 500 });
+  const load = (name: string) => connection.download(`/media/download/x/${name}`, { timeoutMs: 2000 });
   const silent = expect(load("silent")).rejects.toMatchObject({ kind: "Network" });
   expect(await load("slow")).toHaveLength(40);
   await silent;

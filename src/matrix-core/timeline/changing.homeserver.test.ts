@@ -39,7 +39,7 @@ test("the next run finishes what the homeserver asked to wait for, and the last 
   const next = openMessages(kim, reader.context.folder);
   onTestFinished(next.close);
   await next.sync();
-  await vi.waitFor(async () => expect([await phone.texts(room), await reactions()]).toEqual([["at nine"], []]), 20_000);
+  await vi.waitFor(async () => expect([await phone.texts(room), await reactions()]).toEqual([["at nine"], []]));
 });
 
 test.each(["closed", "left open"])(

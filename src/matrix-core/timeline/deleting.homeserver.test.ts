@@ -25,7 +25,7 @@ test.each<[string, (proxy: HomeserverProxy, club: FollowedRows) => Promise<void>
       await club.reach((rows) => rows.at(-1)?.isLocalEcho === false);
       proxy.intercept((_, path) => (path.includes("/redact/") ? LIMITED : undefined));
       club.timeline.deleteMessage(club.find("not for you").itemId).catch(() => undefined);
-      await vi.waitFor(() => expect(proxy.requests.filter((one) => one.includes("/redact/"))).not.toEqual([]), 10_000);
+      await vi.waitFor(() => expect(proxy.requests.filter((one) => one.includes("/redact/"))).not.toEqual([]));
     },
   ],
 ])("the next run deletes a message that was %s", async (_, takeBack) => {
@@ -48,5 +48,5 @@ test.each<[string, (proxy: HomeserverProxy, club: FollowedRows) => Promise<void>
     const { chunk } = await kim.call<{ chunk: { type: string; content: object }[] }>("GET", path);
     return chunk.filter(({ type }) => type === "m.room.message").map(({ content }) => content);
   };
-  await vi.waitFor(async () => expect(await messages()).toEqual([{}]), 20_000);
+  await vi.waitFor(async () => expect(await messages()).toEqual([{}]));
 });

@@ -171,7 +171,7 @@ test("a device that becomes known while a room's first message is being encrypte
   const nextRequest = async (path: string) => {
     const count = () => proxy.requests.filter((request) => request.endsWith(path)).length;
     const before = count();
-    await expect.poll(count, { timeout: 30_000 }).toBeGreaterThan(before);
+    await expect.poll(count).toBeGreaterThan(before);
   };
   await from.timeline.composer().send("first");
   await nextRequest("/keys/claim");

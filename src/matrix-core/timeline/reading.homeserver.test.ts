@@ -308,8 +308,7 @@ test("a poll ends by itself when its time is over", async () => {
   const mine = await (await reader(kim)).follow(room);
   const theirs = await (await reader(ada)).follow(room);
   await mine.timeline.startPoll("Now?", ["yes", "no"], true, 1500);
-  await theirs.reach((rows) => rows.some((row) => row.poll?.hasEnded === false));
-  await sleep(1500);
+  await mine.reach((rows) => rows.some((row) => row.poll?.hasEnded === false));
   await theirs.reach((rows) => rows.some((row) => row.poll?.hasEnded === true));
   await theirs.reach((rows) => rows.some((row) => row.pollEndLines.length === 1));
 

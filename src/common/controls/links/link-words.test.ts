@@ -48,9 +48,9 @@ test.each([
 });
 
 test("a text of any length is looked through at once", () => {
-  const start = performance.now();
+  const before = process.threadCpuUsage();
   for (const part of ["a.", "a", "-", ".", "@", "https://", "a.a ", "/."]) {
     namesOtherAddress(part.repeat(60_000), "https://example.org");
   }
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(process.threadCpuUsage(before).user).toBeLessThan(2_000_000);
 });

@@ -248,7 +248,7 @@ test("a failed page is asked again by a scroll only, and an answer for rows left
   // Nor by every turn of the wheel.
   store.askOlderPage("Scroll");
   expect([open().paging.kind, core.paginateBackwards.mock.calls.length]).toEqual(["Loading", 1]);
-  await vi.waitFor(() => expect(open().paging.kind).toBe("Failed"), { timeout: 5000 });
+  await vi.waitFor(() => expect(open().paging.kind).toBe("Failed"));
   store.askOlderPage("Layout");
   expect(core.paginateBackwards).toHaveBeenCalledTimes(1);
   core.paginateBackwards.mockResolvedValueOnce(true);
