@@ -833,6 +833,30 @@ test("a ban that the app's end held up goes before what its moderator does next"
   await change;
 });
 
+test("people are kicked and banned in the order in which their moderator asked for it", async () => {
+  const { proxy, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  const raiders = await Promise.all(["one", "two", "three", "four", "five", "six"].map(person));
+  for (const raider of raiders) await raider.join(space);
+  let freeAt = 0;
+  proxy.intercept((method, path) => {
+    if (method === "GET" || !/\/(kick|ban)$/.test(path)) return undefined;
+    const waitMs = freeAt - Date.now();
+    if (waitMs > 0) return { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: waitMs } };
+    freeAt = Date.now() + 1000;
+    return undefined;
+  });
+  const verdicts: Promise<void>[] = [];
+  for (const [index, { userId }] of raiders.entries()) {
+    verdicts.push(index % 2 === 0 ? reader.kick(space, userId) : reader.ban(space, userId));
+    await sleep(200);
+  }
+  await Promise.all(verdicts);
+  const toldAt = ({ userId }: TestAccount): number =>
+    reader.context.rooms.memberIn(space, userId)?.event.origin_server_ts ?? 0;
+  expect(raiders.toSorted((a, b) => toldAt(a) - toldAt(b))).toEqual(raiders);
+});
+
 test("a revocation waits for the invitation that is on its way", async () => {
   const { proxy, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

@@ -24,19 +24,23 @@ export const toldMembership = (
     whereRefused(["NotFound"], () => undefined),
   );
 
-/** Puts somebody out of a room, or lets them in again, by an errand. */
+/**
+ * Puts somebody out of a room, or lets them in again, by an errand. A moderator's `decided` verdicts keep their order, and go
+ * before the messages that wait: whoever they befall goes on in the room until then.
+ */
 export async function putOut(
   { context }: Errand,
   roomId: string,
   userId: string,
   reason?: string,
-  verdict: Verdict = "kick",
+  decided?: Verdict,
 ): Promise<void> {
   const { homeserver, rooms } = context;
+  const verdict = decided ?? "kick";
   const membership = MEMBERSHIP_AFTER[verdict];
   const before = rooms.memberIn(roomId, userId)?.event.event_id;
   try {
-    await homeserver[verdict](roomId, userId, reason);
+    await homeserver[verdict](roomId, userId, reason, decided !== undefined);
   } catch (error) {
     const told = await toldMembership(context, roomId, userId).catch(() => undefined);
     // Somebody has banned them meanwhile, of which the sync tells.

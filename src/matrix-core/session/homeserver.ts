@@ -328,12 +328,12 @@ function requestsOver(
             body: { ...more, membership: "invite" },
           })
         : post(path`/rooms/${roomId}/invite`, { user_id: person }),
-    kick: (roomId: string, person: string, reason?: string) =>
-      post(path`/rooms/${roomId}/kick`, { user_id: person, reason }),
-    ban: (roomId: string, person: string, reason?: string) =>
-      request("POST", path`/rooms/${roomId}/ban`, { body: { user_id: person, reason }, goesFirst: true }),
-    unban: (roomId: string, person: string, reason?: string) =>
-      post(path`/rooms/${roomId}/unban`, { user_id: person, reason }),
+    kick: (roomId: string, person: string, reason?: string, goesFirst = false) =>
+      request("POST", path`/rooms/${roomId}/kick`, { body: { user_id: person, reason }, goesFirst }),
+    ban: (roomId: string, person: string, reason?: string, goesFirst = false) =>
+      request("POST", path`/rooms/${roomId}/ban`, { body: { user_id: person, reason }, goesFirst }),
+    unban: (roomId: string, person: string, reason?: string, goesFirst = false) =>
+      request("POST", path`/rooms/${roomId}/unban`, { body: { user_id: person, reason }, goesFirst }),
     deleteAlias: (alias: string) => remove(path`/directory/room/${alias}`),
     setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
       put(path`/directory/list/room/${roomId}`, { visibility }),
