@@ -372,6 +372,31 @@ describe("a slash command", () => {
     await expect.poll(text).toBe("/kick jonas");
   });
 
+  test("is not put before what its writer has left in the box on a later visit", async () => {
+    const { core, page, field, text, type, press, toast } = await openBox();
+    const goTo = async (name: string): Promise<void> => {
+      await page.getByRole("button", { name }).click();
+      await page.getByRole("textbox", { name: `Message #${name}` }).waitFor();
+    };
+    const { userId, displayName } = people.kofi;
+    core.answers("sendMarkdown", { kind: "Moderate", command: "Kick", userId, displayName });
+    const kicking = core.holds("kick");
+    await type("/kick kofi");
+    await press("Enter");
+    await page.getByRole("dialog", { name: displayName }).waitFor();
+    await press("Enter");
+    const { refuse } = await kicking;
+    await goTo("welcome");
+    await goTo("seedlings");
+    await field.click();
+    await type("about the others");
+    await goTo("welcome");
+    refuse("Forbidden", "not here");
+    await toast("Kofi Mensah could not be kicked: not here.");
+    await goTo("seedlings");
+    expect(await text()).toBe("about the others");
+  });
+
   test("puts its question to nobody who writes on by then: the next Enter would be the answer", async () => {
     const { core, page, text, type, press, toast } = await openBox();
     const sending = core.holds("sendMarkdown");

@@ -114,7 +114,9 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       else leftTexts.takeBack(key, markdown);
     };
     let { changes } = typed;
-    const hasRoom = (): boolean => isBlankMarkdown(typed.text) && typed.changes === changes;
+    /** They may have come back and written there, and have left again. */
+    const hasRoom = (): boolean =>
+      isBlankMarkdown(typed.text) && typed.changes === changes && (isShown() || !leftTexts.holds(key));
     const giveBack = (): void => {
       if (hasRoom()) takeBack();
       else reply?.giveBack();

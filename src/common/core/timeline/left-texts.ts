@@ -80,6 +80,11 @@ export class LeftTexts {
     this.keep(key, { text: text ? `${markdown}\n${text}` : markdown, draft });
   }
 
+  /** Whether words wait for a box that has left the page. */
+  holds(key: TimelineKey): boolean {
+    return Boolean(this.#texts.get(timelineKeyText(key))?.text);
+  }
+
   take(key: TimelineKey): LeftText {
     const left = this.#texts.get(timelineKeyText(key));
     this.#texts.delete(timelineKeyText(key));
