@@ -37,6 +37,7 @@ type Send = (body: unknown, transaction: string) => Promise<{ readonly event_id:
 
 interface Surroundings {
   readonly upload?: typeof room.context.homeserver.upload;
+  readonly versions?: typeof room.context.homeserver.versions;
   readonly synced?: Promise<void>;
   /** What the homeserver tells of the room. */
   readonly history?: () => readonly MatrixEvent[];
@@ -548,9 +549,12 @@ function encryptedRoom() {
     .spyOn(context.encryption, "encrypt")
     .mockImplementation(async (_room, type, content) => ({ type, content }));
   const sent: unknown[] = [];
-  room.takeMissed();
-  vi.setSystemTime(Date.now() + 1000);
-  return { outbox: outboxOver(takenTo(sent)), network: context.network, encrypt, sent };
+  const { network } = context;
+  const versions = async () => {
+    network.answered();
+    return {};
+  };
+  return { outbox: outboxOver(takenTo(sent), { versions }), network, encrypt, sent };
 }
 
 test("after an outage messages are encrypted once a sync has told who has come to the room meanwhile", async () => {
@@ -600,15 +604,25 @@ test("a sync that goes on failing after an outage holds messages up once, and no
   expect(sent).toEqual(["first", "second", "third"]);
 });
 
-test("messages go out also where the sync alone finds no network", async () => {
+test("messages go out also where the sync alone finds no network, and only the first one waits for it", async () => {
   const { outbox, network, sent } = encryptedRoom();
   network.missed();
-  write(outbox, "hello");
-  for (let time = 0; time < 10; time += 1) {
+  write(outbox, "first", "second");
+  for (let time = 0; time < 8; time += 1) {
     await vi.advanceTimersByTimeAsync(5000);
-    network.answered();
     network.missed();
   }
+  await settle();
+  expect(sent).toEqual(["first", "second"]);
+});
+
+test("a clock that is set back after an outage holds no message up", async () => {
+  const { outbox, network, sent } = encryptedRoom();
+  network.missed();
+  network.answered();
+  vi.setSystemTime(Date.now() - 3_600_000);
+  room.takeMissed();
+  write(outbox, "hello");
   await settle();
   expect(sent).toEqual(["hello"]);
 });

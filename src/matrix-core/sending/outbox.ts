@@ -115,6 +115,10 @@ export class Outbox {
   readonly #tries = new Map<string, Tries>();
   readonly #listeners = new Listeners<[string]>();
   readonly #unfollow: () => void;
+  /** After how many outages the sync was last answered. */
+  #heardAfter = 0;
+  /** Whether messages have waited for the sync in vain though there is a network. Those after them go without it. */
+  #isSyncAway = false;
 
   constructor(context: SessionContext, ids: ItemIds) {
     this.#context = context;
@@ -391,6 +395,7 @@ export class Outbox {
       if (!isOut && mayPass(error, tries.Fault, Date.now() - message.time)) {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         tries[hitch] += 1;
+        if (hitch === "Offline") this.#isSyncAway = false;
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
         // What waits for people takes long from the start.
         const takesLong = error instanceof UnreadableError || Date.now() + ms - message.time > PATIENCE_MS;
@@ -455,17 +460,21 @@ export class Outbox {
 
   /** Encrypts a message. That can wait for the homeserver for minutes, and the message says so. */
   async #encrypted({ roomId, transactionId, type }: OutgoingMessage, content: Content, end: AbortSignal) {
-    const { encryption, rooms, changes, closing, network } = this.#context;
+    const { encryption, rooms, changes, closing, network, homeserver } = this.#context;
     const ended = AbortSignal.any([closing, end]);
-    const began = Date.now();
-    let waitsUntil = Number.POSITIVE_INFINITY;
+    const outagesBefore = network.outages;
+    let patience: NodeJS.Timeout | undefined;
     /** Whether people may have come to the room while there was no network: they could never read what is encrypted now. */
     const mustWait = (): boolean => {
-      const { isOut, backAt } = network;
-      if (!rooms.encryptionOf(roomId) || (!isOut && changes.toldAt >= backAt)) return false;
-      // The sync may find no network again and again where this would go through.
-      if (!isOut || backAt > began) waitsUntil = Math.min(waitsUntil, backAt + CATCH_UP_MS);
-      return Date.now() < waitsUntil;
+      const { isOut, outages } = network;
+      const isBehind = isOut || outages !== this.#heardAfter;
+      if (!isBehind || this.#isSyncAway || !rooms.encryptionOf(roomId)) return false;
+      if (!isOut || outages !== outagesBefore) {
+        patience ??= setTimeout(() => {
+          this.#isSyncAway = true;
+        }, CATCH_UP_MS);
+      }
+      return true;
     };
     const late = setTimeout(() => {
       this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the readers' devices are not known yet" } });
@@ -473,6 +482,8 @@ export class Outbox {
     try {
       for (;;) {
         while (mustWait()) {
+          // The sync alone may find no network, and where there is one again this hurries it.
+          if (network.isOut) homeserver.versions().catch(() => undefined);
           await changes.nextAnswer(PATIENCE_MS, ended);
           // The reader has it tried again, which hurries the sync, or has taken it away.
           ended.throwIfAborted();
@@ -483,6 +494,7 @@ export class Outbox {
       }
     } finally {
       clearTimeout(late);
+      clearTimeout(patience);
     }
   }
 
@@ -581,6 +593,10 @@ export class Outbox {
   /** Takes away what a step brought back. A crash in between leaves both, until the next start. */
   #followReturns(): () => void {
     return this.#context.changes.follow((step) => {
+      if (step.missed !== undefined) {
+        this.#heardAfter = this.#context.network.outages;
+        this.#isSyncAway = false;
+      }
       if (this.#messages.size === 0) return;
       for (const { roomId, events, gap } of step.rooms.values()) {
         const messages = this.of(roomId);

@@ -12,7 +12,7 @@ export class Network {
   #silence = new AbortController();
   #isOut = false;
   #isTrusted = true;
-  #backAt = Number.NEGATIVE_INFINITY;
+  #outages = 0;
   #heardAt = 0;
 
   /** When the homeserver was last heard of, by `performance.now()`. */
@@ -52,9 +52,9 @@ export class Network {
     return this.#isOut;
   }
 
-  /** When the network last came back, by the clock: only a later sync answer tells what others did until then. */
-  get backAt(): number {
-    return this.#backAt;
+  /** How many outages are over: only a sync answer after the last one tells what others did until then. */
+  get outages(): number {
+    return this.#outages;
   }
 
   /** Whether the homeserver's certificate was good when it was last asked. */
@@ -68,7 +68,7 @@ export class Network {
 
   /** Everything under way is lost. */
   lost(): void {
-    this.#backAt = Date.now();
+    this.#outages += 1;
     this.#cut.abort();
     this.#cut = new AbortController();
   }
@@ -92,7 +92,7 @@ export class Network {
 
   /** The homeserver may be within reach again: whoever waits for that tries now. */
   back(): void {
-    if (this.#isOut) this.#backAt = Date.now();
+    if (this.#isOut) this.#outages += 1;
     this.#isOut = false;
     for (const end of this.#waits) end.abort();
   }
