@@ -103,3 +103,25 @@ test.each(["before it signs in", "later"])(
     expect(latest(reader.followInboxUnread)()).toMatchObject([{ room: { roomId: lounge } }]);
   },
 );
+
+test("a room that its reader has never opened waits on as they take a new name, also where only the homeserver counts what waits", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const lounge = await ada.createRoom({ name: "lounge", open: true });
+  await kim.join(lounge);
+  const [said] = await ada.chatter(lounge, 3);
+  const react = (key: string) =>
+    ada.send(lounge, "m.reaction", { "m.relates_to": { rel_type: "m.annotation", event_id: said, key } });
+  for (const key of ["a", "b", "c", "d", "e", "f"]) await react(key);
+  const reader = await syncedReader(kim);
+  const waiting = () => latest(reader.followInboxUnread)()?.map(({ room }) => room.unreadMessages);
+  expect(waiting()).toEqual([3]);
+  await kim.setDisplayName("Kim");
+  const name = () => reader.context.rooms.memberIn(lounge, kim.userId)?.event.content.displayname;
+  await until(name, (known) => known === "Kim");
+  expect(waiting()).toEqual([3]);
+
+  // Read on the phone
+  const newest = await react("g");
+  await kim.call("POST", `/rooms/${encodeURIComponent(lounge)}/receipt/m.read/${encodeURIComponent(newest)}`, {});
+  await until(waiting, (counts) => counts?.length === 0);
+});

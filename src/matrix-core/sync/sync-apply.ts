@@ -204,19 +204,23 @@ function writeRoom(
   }
 
   const membership: Membership = kind === "joined" ? "join" : leftMembership(rooms, room, userId);
+  // What the reader has read goes before what waits.
+  const passing = passingNews(room, sync.ephemeral?.events ?? [], rooms);
   const { summary = {}, unread_notifications: unread } = sync;
   const inThreads = Object.values(sync.unread_thread_notifications ?? {});
   const countIn = (threads: typeof inThreads, which: keyof (typeof inThreads)[number]): number =>
     threads.reduce((count, thread) => count + (thread[which] ?? 0), 0);
+  const waiting = (told: number | undefined, known = 0): number =>
+    told === undefined ? known : isCountedAnew(userId, room, { database, rooms }) ? Math.max(told, known) : told;
   database.run(
     `UPDATE room SET membership = ?, last_activity = ?, notification_count = ?, thread_notification_count = ?,
      highlight_count = ?, joined_count = coalesce(?, joined_count), invited_count = coalesce(?, invited_count), heroes = coalesce(?, heroes),
      whole_members = CASE WHEN ? THEN 0 ELSE whole_members END WHERE number = ?`,
     membership,
     activityAfter(before?.lastActivity ?? 0, incoming, since !== undefined),
-    unread?.notification_count ?? before?.notificationCount ?? 0,
-    unread ? countIn(inThreads, "notification_count") : (before?.threadNotificationCount ?? 0),
-    unread ? countIn([unread, ...inThreads], "highlight_count") : (before?.highlightCount ?? 0),
+    waiting(unread?.notification_count, before?.notificationCount),
+    waiting(unread && countIn(inThreads, "notification_count"), before?.threadNotificationCount),
+    waiting(unread && countIn([unread, ...inThreads], "highlight_count"), before?.highlightCount),
     summary["m.joined_member_count"] ?? null,
     summary["m.invited_member_count"] ?? null,
     summary["m.heroes"] ? JSON.stringify(summary["m.heroes"]) : null,
@@ -236,9 +240,20 @@ function writeRoom(
     gap,
     summary: before?.membership !== membership || sync.summary !== undefined || sync.unread_notifications !== undefined,
     accountData: (sync.account_data?.events ?? []).map((event) => writeAccountData(room, event, { rooms })),
-    ...passingNews(room, sync.ephemeral?.events ?? [], rooms),
+    ...passing,
     changedEvents: redacted.map(({ event_id }) => event_id),
   };
+}
+
+/**
+ * Whether the homeserver counts what waits from the reader's new name or picture on. In a room where they have yet to read
+ * anything it takes that for their coming.
+ */
+function isCountedAnew(userId: string, room: number, { database, rooms }: Pick<SyncStores, "database" | "rooms">) {
+  const own = rooms.state(room, "m.room.member", userId);
+  if (own?.unsigned?.prev_content?.membership !== "join") return false;
+  const receipt = "SELECT 1 FROM receipt WHERE room = ? AND user_id = ? AND thread IN ('', 'main')";
+  return database.get(receipt, room, userId) === undefined;
 }
 
 /** Writes how far people have read, and tells who types; nobody knows that where the answer says nothing of it. */
