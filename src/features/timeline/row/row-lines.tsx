@@ -152,12 +152,14 @@ export function NotSentLine({ item, onRetry, onCancel }: NotSentLineProps) {
       <span className={classNames(styles.notSentText, item.sendState === "Sending" && styles.waits)}>
         {item.sendFailure ? `${text} ${reasonOf(item.sendFailure)}` : text}
       </span>
-      <Button kind="Row" type="button" className={styles.notSentButton} onClick={onSinglePress(onRetry)}>
-        Retry
-      </Button>
-      <Button kind="Row" type="button" className={styles.notSentButton} onClick={onSinglePress(onCancel)}>
-        Cancel
-      </Button>
+      <div className={styles.notSentButtons}>
+        <Button kind="Row" type="button" className={styles.notSentButton} onClick={onSinglePress(onRetry)}>
+          Retry
+        </Button>
+        <Button kind="Row" type="button" className={styles.notSentButton} onClick={onSinglePress(onCancel)}>
+          Cancel
+        </Button>
+      </div>
     </div>
   );
 }
