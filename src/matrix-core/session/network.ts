@@ -10,6 +10,7 @@ export class Network {
   readonly #waits = new Set<AbortController>();
   #doubt = new AbortController();
   #silence = new AbortController();
+  #outage = new AbortController();
   #isOut = false;
   #isTrusted = true;
   #outages = 0;
@@ -45,6 +46,11 @@ export class Network {
   silent(): void {
     this.#silence.abort();
     this.#silence = new AbortController();
+  }
+
+  /** Aborted when the next outage is over: what was sent before may have been lost without a word. */
+  get outage(): AbortSignal {
+    return this.#outage.signal;
   }
 
   /** Whether the homeserver could not be reached when it was last tried. */
@@ -92,8 +98,13 @@ export class Network {
 
   /** The homeserver may be within reach again: whoever waits for that tries now. */
   back(): void {
-    if (this.#isOut) this.#outages += 1;
+    const wasOut = this.#isOut;
     this.#isOut = false;
+    if (wasOut) {
+      this.#outages += 1;
+      this.#outage.abort();
+      this.#outage = new AbortController();
+    }
     for (const end of this.#waits) end.abort();
   }
 

@@ -84,3 +84,13 @@ test("what the encryption layer sends waits for the network, and fails in the on
   expect([sent.tries.length, sent.endedAfter]).toEqual([2, 0.5]);
   expect([lost.endedAfter, lost.failure]).toEqual([60, "AbortError"]);
 });
+
+test("what the encryption layer sent in an outage that only swallowed it goes out anew at once after that, but nothing that is answered", async () => {
+  const network = new Network();
+  const [lost, answered] = [ask("POST /keys/query", network), ask("POST /keys/claim", network)];
+  network.missed();
+  network.answered();
+  answered.tries[0]?.answer();
+  await vi.advanceTimersByTimeAsync(1);
+  expect([lost.tries.length, answered.tries.length, answered.tries[0]?.signal.aborted]).toEqual([2, 1, false]);
+});

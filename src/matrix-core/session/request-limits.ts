@@ -34,6 +34,7 @@ export function withinLimits(send: typeof fetch, network: Network, endOf: (path:
         ...outcome,
       });
     for (;;) {
+      const { outage } = network;
       try {
         const answer = await whileAnswerable(nature, network, end, (signal) => send(resource, { ...init, signal }));
         note({ status: answer.status });
@@ -41,7 +42,7 @@ export function withinLimits(send: typeof fetch, network: Network, endOf: (path:
       } catch (error) {
         note({ error });
         if (nature !== "Encryption") throw error;
-        await network.wait(RETRY_MS, end);
+        if (!outage.aborted) await network.wait(RETRY_MS, end);
         // The one failure after which the layer does not wait on.
         if (end.aborted) throw new DOMException("the network did not come back in time", "AbortError");
       }
@@ -65,12 +66,20 @@ async function whileAnswerable(
   // What was only asked for can be asked for again. An answer that has begun is read to its end all the same.
   const unanswered = new AbortController();
   const giveUp = (): void => unanswered.abort();
-  const { silence } = network;
+  const { silence, outage } = network;
   if (nature === "Question") silence.addEventListener("abort", giveUp);
+  let soon: NodeJS.Immediate | undefined;
+  const giveUpSoon = (): void => {
+    // The answer that ends an outage may be this one's own.
+    soon = setImmediate(giveUp);
+  };
+  if (nature === "Encryption") outage.addEventListener("abort", giveUpSoon);
   try {
     return await attempt(AbortSignal.any([end, network.cut, unanswered.signal]));
   } finally {
     clearTimeout(late);
     silence.removeEventListener("abort", giveUp);
+    outage.removeEventListener("abort", giveUpSoon);
+    clearImmediate(soon);
   }
 }
