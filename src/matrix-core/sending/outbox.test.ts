@@ -13,7 +13,7 @@ beforeEach(() => {
   room = offlineRoom();
   finishRoom();
   // No wait ends by itself.
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "performance"] });
 });
 afterEach(async () => {
   vi.useRealTimers();

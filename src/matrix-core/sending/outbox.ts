@@ -117,8 +117,8 @@ export class Outbox {
   readonly #unfollow: () => void;
   /** After how many outages the sync was last answered. */
   #heardAfter = 0;
-  /** Whether messages have waited for the sync in vain though there is a network. Those after them go without it. */
-  #isSyncAway = false;
+  /** Until when messages wait for the sync after an outage. It may go on failing where they go through. */
+  #waitsUntil: number | undefined;
 
   constructor(context: SessionContext, ids: ItemIds) {
     this.#context = context;
@@ -395,7 +395,7 @@ export class Outbox {
       if (!isOut && mayPass(error, tries.Fault, Date.now() - message.time)) {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         tries[hitch] += 1;
-        if (hitch === "Offline") this.#isSyncAway = false;
+        if (hitch === "Offline") this.#waitsUntil = undefined;
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
         // What waits for people takes long from the start.
         const takesLong = error instanceof UnreadableError || Date.now() + ms - message.time > PATIENCE_MS;
@@ -460,42 +460,39 @@ export class Outbox {
 
   /** Encrypts a message. That can wait for the homeserver for minutes, and the message says so. */
   async #encrypted({ roomId, transactionId, type }: OutgoingMessage, content: Content, end: AbortSignal) {
-    const { encryption, rooms, changes, closing, network, homeserver } = this.#context;
+    const { encryption, rooms, changes, closing } = this.#context;
     const ended = AbortSignal.any([closing, end]);
-    const outagesBefore = network.outages;
-    let patience: NodeJS.Timeout | undefined;
-    /** Whether people may have come to the room while there was no network: they could never read what is encrypted now. */
-    const mustWait = (): boolean => {
-      const { isOut, outages } = network;
-      const isBehind = isOut || outages !== this.#heardAfter;
-      if (!isBehind || this.#isSyncAway || !rooms.encryptionOf(roomId)) return false;
-      if (!isOut || outages !== outagesBefore) {
-        patience ??= setTimeout(() => {
-          this.#isSyncAway = true;
-        }, CATCH_UP_MS);
-      }
-      return true;
-    };
+    const mustWait = async (): Promise<boolean> => rooms.encryptionOf(roomId) !== undefined && (await this.#isBehind());
     const late = setTimeout(() => {
       this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the readers' devices are not known yet" } });
     }, PATIENCE_MS);
     try {
       for (;;) {
-        while (mustWait()) {
-          // The sync alone may find no network, and where there is one again this hurries it.
-          if (network.isOut) homeserver.versions().catch(() => undefined);
+        while (await mustWait()) {
           await changes.nextAnswer(PATIENCE_MS, ended);
           // The reader has it tried again, which hurries the sync, or has taken it away.
           ended.throwIfAborted();
         }
         const event = await encryption.encrypt(roomId, type, content);
         // It may have waited for the network itself.
-        if (!mustWait()) return event;
+        if (!(await mustWait())) return event;
       }
     } finally {
       clearTimeout(late);
-      clearTimeout(patience);
     }
+  }
+
+  /**
+   * Whether people may have come to a room in an outage, of whom no sync has told yet: they could never read what is encrypted
+   * now. Fails while there is no network.
+   */
+  async #isBehind(): Promise<boolean> {
+    const { network, homeserver } = this.#context;
+    // The sync alone may find none.
+    if (network.isOut) await homeserver.versions();
+    if (network.outages === this.#heardAfter) return false;
+    this.#waitsUntil ??= performance.now() + CATCH_UP_MS;
+    return performance.now() < this.#waitsUntil;
   }
 
   /** The content of a message with its file's address. It is kept, so that the file goes out once. */
@@ -595,7 +592,7 @@ export class Outbox {
     return this.#context.changes.follow((step) => {
       if (step.missed !== undefined) {
         this.#heardAfter = this.#context.network.outages;
-        this.#isSyncAway = false;
+        this.#waitsUntil = undefined;
       }
       if (this.#messages.size === 0) return;
       for (const { roomId, events, gap } of step.rooms.values()) {

@@ -211,7 +211,7 @@ function writeRoom(
   const countIn = (threads: typeof inThreads, which: keyof (typeof inThreads)[number]): number =>
     threads.reduce((count, thread) => count + (thread[which] ?? 0), 0);
   const waiting = (told: number | undefined, known = 0): number =>
-    told === undefined ? known : isCountedAnew(userId, room, { database, rooms }) ? Math.max(told, known) : told;
+    told === undefined || (known > told && isCountedAnew(userId, room, { database, rooms })) ? known : told;
   database.run(
     `UPDATE room SET membership = ?, last_activity = ?, notification_count = ?, thread_notification_count = ?,
      highlight_count = ?, joined_count = coalesce(?, joined_count), invited_count = coalesce(?, invited_count), heroes = coalesce(?, heroes),
