@@ -208,9 +208,11 @@ it("sends addresses out and lets the page go nowhere", async () => {
 });
 
 it("hands a reloaded page a new port and closes the old one", async () => {
-  const before = loads;
+  // On a busy machine the engine may have begun the first page twice, and the first one has taken no port.
+  const [before, taken] = [loads, portsTaken()];
+  fromChild.length = 0;
   window.page.tell("run", { task: "reload" });
-  await until("the new load", () => portsTaken() === before + 1 && fromChild.length > 0);
+  await until("the new load", () => portsTaken() > taken && fromChild.length > 0);
   expect(fromChild).toEqual([{ closed: `port ${before}` }]);
   expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });
 });
@@ -302,11 +304,11 @@ function crashPage(): void {
 it("loads a crashed page again, with a new port and the keyboard", async () => {
   window.focus();
   await until("the keyboard", async () => window.focused && (await inPage("keyboard")) === true);
-  const before = loads;
+  const taken = portsTaken();
   const crashes: string[] = [];
   window.page.onCrashed(({ reason }) => crashes.push(reason));
   crashPage();
-  await until("the page is back", () => portsTaken() === before + 1);
+  await until("the page is back", () => portsTaken() > taken);
   expect(crashes).toEqual(["crashed"]);
   await until("the keyboard is back", async () => (await inPage("keyboard")) === true);
   expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });

@@ -393,8 +393,9 @@ describe("a slash command", () => {
     await goTo("welcome");
     refuse("Forbidden", "not here");
     await toast("Kofi Mensah could not be kicked: not here.");
+    core.answers("draft", "about the others");
     await goTo("seedlings");
-    expect(await text()).toBe("about the others");
+    await expect.poll(text).toBe("about the others");
   });
 
   test("puts its question to nobody who writes on by then: the next Enter would be the answer", async () => {

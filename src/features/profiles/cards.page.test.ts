@@ -222,7 +222,7 @@ test("the profile beside a conversation follows the person, and leads to all tha
   core.answers("sharedRoomCount", 4);
   core.feeds("directMessages", [{ kind: "Reset", values: [{ ...conversations.jonas, memberCount: 1 }] }]);
   await column.getByText("4 Shared Rooms").waitFor();
-  expect((await core.asked("watchPresence"))[1]).toEqual([jonas.userId]);
+  await expect.poll(() => core.sent("watchPresence").at(-1)?.[1]).toEqual([jonas.userId]);
   await column.getByRole("button", { name: "View Full Profile" }).click();
   const profile = page.getByRole("dialog", { name: "Full profile" });
   await profile.getByRole("button", { name: "Rooftop Garden" }).waitFor();
