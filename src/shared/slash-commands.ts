@@ -79,3 +79,13 @@ export const commandNamed = (name: string): ComposerCommand | undefined =>
   (Object.keys(SLASH_COMMANDS) as ComposerCommand[]).find(
     (command) => SLASH_COMMANDS[command].name === name.toLowerCase(),
   );
+
+/**
+ * The command that a text begins with, and the rest of the text, which a person may begin without a blank before them. A slash
+ * before any other word is plain text.
+ */
+export function commandOf(markdown: string): { readonly command: ComposerCommand; readonly rest: string } | undefined {
+  const [, name, rest] = /^\/([a-z]+)(?:$|\s+|(?=@|\[))(.*)$/is.exec(markdown.trimStart()) ?? [];
+  const command = name === undefined ? undefined : commandNamed(name);
+  return command && { command, rest: rest ?? "" };
+}

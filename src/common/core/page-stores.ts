@@ -73,7 +73,8 @@ export class PageStores {
   constructor(core: Core) {
     this.avatars = new AvatarImages(core, this.objectUrls);
     this.chosenPlace = new ChosenPlaceStore(core);
-    this.opener = new RoomOpener(core, this.chosenPlace, this.jumps, this.threads);
+    this.leftTexts = new LeftTexts(core);
+    this.opener = new RoomOpener(core, this.chosenPlace, this.jumps, this.threads, this.leftTexts);
     this.#leftRooms = new RecentRooms(core.account);
     this.timeline = new TimelineStore(core, this.#leftRooms);
     this.threadTimeline = new TimelineStore(core);
@@ -83,7 +84,6 @@ export class PageStores {
     this.verification = new VerificationStore(core);
     this.devices = new DeviceListStore(core);
     this.stagedFiles = new StagedFilesStore(core, this.objectUrls);
-    this.leftTexts = new LeftTexts(core);
     this.edits = new EditStore(core);
     this.profileScope = new ProfileScopeRegistry(core);
   }

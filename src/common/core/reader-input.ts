@@ -1,10 +1,17 @@
 /** Where the reader writes. */
 const TEXT_BOX = "input, textarea, [contenteditable]";
 
+/** Marks the box that takes what is written for a room that is still to open, which keeps nobody where they are. */
+export const FOR_COMING = "data-for-coming";
+
+/** Whoever has just ended a sentence may be about to begin the next one. */
+const BETWEEN_SENTENCES_MS = 5000;
+
 let acts = 0;
 let presses = 0;
 let wasKey = false;
 let writings = 0;
+let lastWritingMs = Number.NEGATIVE_INFINITY;
 /** How many of the writings were in each dialogue or card. */
 const writingsIn = new WeakMap<Element, number>();
 
@@ -20,7 +27,9 @@ export function noteInput({ target, type }: Event): void {
 
 /** For every change that the reader makes to a text: not each begins with a press in its box. */
 export function noteWriting(box: Element): void {
+  if (box.closest(`[${FOR_COMING}]`)) return;
   writings += 1;
+  lastWritingMs = performance.now();
   const dialog = dialogOf(box);
   if (dialog) writingsIn.set(dialog, (writingsIn.get(dialog) ?? 0) + 1);
 }
@@ -71,6 +80,9 @@ function isAboutToWrite(asking: Element | undefined): boolean {
   return dialog !== undefined && dialog !== asking && field?.matches(TEXT_BOX) === true;
 }
 
+/** Whether the reader is in the box that takes what is written for a room that is still to open. */
+export const writesForComing = (): boolean => Boolean(document.activeElement?.closest(`[${FOR_COMING}]`));
+
 /** How much the reader has written, to be compared with what it was before. */
 export const writingsSoFar = (): number => writings;
 
@@ -79,4 +91,10 @@ export function hasWordsInHand(): boolean {
   const field = document.activeElement;
   const isMessage = field instanceof HTMLElement && field.isContentEditable && field.textContent.trim() !== "";
   return isMessage || isAboutToWrite(undefined);
+}
+
+/** `hasWordsInHand`, or the reader has sent them from there just now: the next ones would go wherever they are led. */
+export function isInTheMiddle(): boolean {
+  const isInBox = document.activeElement instanceof HTMLElement && document.activeElement.isContentEditable;
+  return hasWordsInHand() || (isInBox && performance.now() - lastWritingMs < BETWEEN_SENTENCES_MS);
 }

@@ -314,7 +314,7 @@ describe("a slash command", () => {
     await toast("/me needs a text after it.");
     expect(await text()).toBe("/me ");
 
-    // Whoever has written on by then finds both at their next visit.
+    // What was written on by then is for the same person, and not for the room.
     await press("Control+a");
     await type("/msg jonas The key is under the pot");
     const sending = core.holds("sendMarkdown");
@@ -323,7 +323,7 @@ describe("a slash command", () => {
     await type("Good morning");
     answer({ kind: "Refused", command: "Msg", reason: "SeveralPeople", person: "jonas" });
     await toast("Several people are called jonas. Mention the one you mean.");
-    expect(await text()).toBe("Good morning");
+    expect(await text()).toMatch(/^\/msg jonas The key is under the pot\s+Good morning$/);
     const both = "/msg jonas The key is under the pot\nGood morning";
     await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)).toEqual([KEY, both]));
   });

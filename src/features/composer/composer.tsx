@@ -1,4 +1,4 @@
-import { type Ref, useImperativeHandle, useRef, useSyncExternalStore } from "react";
+import { type Ref, useEffect, useImperativeHandle, useRef, useSyncExternalStore } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import type { Caret } from "../../common/controls/editor/field-caret.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
@@ -11,11 +11,13 @@ import type { PageStores, StartedReply } from "../../common/core/page-stores.ts"
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { TimelineState } from "../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../common/core/timeline/timeline-store.ts";
+import { useStore } from "../../common/core/use-store.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import { isThread, sameTimeline, type TimelineKey } from "../../shared/timeline-key.ts";
 import { allowFileDrop, stageTransferred } from "./box-files.ts";
 import { boxKeys } from "./box-keys.ts";
 import { useRequestedMention, useRequestedSeed } from "./box-requests.ts";
+import { ComingBox } from "./coming-box.tsx";
 import styles from "./composer.module.css";
 import { ComposerLine } from "./composer-line.tsx";
 import { composerPlaceholder, threadPlaceholder } from "./composer-placeholder.ts";
@@ -81,6 +83,7 @@ export function Composer(props: ComposerProps) {
 
   const files = useFileSending(core, timelineKey, composing, pageReaders);
   const replying = useReply(core, timelineKey, composing.replies);
+  const { reply, mention, toggleMention } = replying;
   const leave = useCommandLeaving(core, roomId, room, afterLeaving);
   // Whoever writes looks for their message at the end, also from among older ones.
   const presentLater = () => {
@@ -111,13 +114,20 @@ export function Composer(props: ComposerProps) {
   useRequestedMention(composing.mentions, timelineKey, text.draftIn, editor);
   useRequestedSeed(composing.seeds, ownRoomId, { isReady: text.draftIn, put: text.seed, add: files.add });
 
+  const coming = useStore(opener.coming);
+  const comingBox = useRef<RichTextEditorHandle>(null);
+  useEffect(() => {
+    // Whoever answers a message here writes here.
+    if (reply) opener.stay();
+  }, [reply, opener]);
   const addFiles = (added: readonly File[]): void => {
+    opener.stay();
     files.add(added);
     // The next Enter sends them.
     editor.current?.focusInPlace();
   };
   useImperativeHandle(ref, () => ({
-    focus: () => editor.current?.focus(),
+    focus: () => (comingBox.current ?? editor.current)?.focus(),
     placeCaret: (caret) => editor.current?.placeCaret(caret),
     expectDraft: text.expectDraft,
     takeBack: text.takeBack,
@@ -130,41 +140,45 @@ export function Composer(props: ComposerProps) {
     // The pressed button goes with its tile.
     editor.current?.focusInPlace();
   };
-  const { reply, mention, toggleMention } = replying;
   const filesWait = files.tiles.length > 0;
   const answerKey = boxKeys({ timelineKey, replying, isEmpty: text.isEmpty, startLast, toMessages, turnPage });
   const label = (room ? undefined : boxLabel) ?? composerPlaceholder(room, drawing);
   return (
-    <div
-      role="group"
-      aria-disabled={isDisabled || undefined}
-      data-passing={reply !== undefined || filesWait || undefined}
-      className={styles.composer}
-    >
-      <TypingLine people={typing} active={isWindowActive} />
-      {reply && <ReplyBar reply={reply} mention={mention} onToggleMention={toggleMention} onCancel={replying.leave} />}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes what the text field inside it leaves. */}
+    <div data-passing={reply !== undefined || filesWait || undefined} className={styles.boxes}>
       <div
-        className={classNames(styles.box, reply && styles.joined, filesWait && styles.withFiles)}
-        onKeyDown={answerKey}
-        onPasteCapture={(event) => stageTransferred(event, event.clipboardData, files.add)}
-        onDragEnterCapture={allowFileDrop}
-        onDragOverCapture={allowFileDrop}
-        onDropCapture={(event) => stageTransferred(event, event.dataTransfer, addFiles)}
+        role="group"
+        aria-disabled={isDisabled || undefined}
+        inert={coming !== undefined}
+        className={styles.composer}
       >
-        <StagedTray tiles={files.tiles} onDelete={removeFile} />
-        <ComposerLine
-          core={core}
-          timelineKey={timelineKey}
-          editor={editor}
-          placeholder={threadTitle === undefined || room?.isReadOnly ? label : threadPlaceholder(threadTitle)}
-          description={companionsOf(reply, files.tiles.length)}
-          disabled={isDisabled}
-          text={text}
-          filesWait={filesWait}
-          onPickFiles={addFiles}
-        />
+        <TypingLine people={typing} active={isWindowActive} />
+        {reply && (
+          <ReplyBar reply={reply} mention={mention} onToggleMention={toggleMention} onCancel={replying.leave} />
+        )}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes what the text field inside it leaves. */}
+        <div
+          className={classNames(styles.box, reply && styles.joined, filesWait && styles.withFiles)}
+          onKeyDown={answerKey}
+          onPasteCapture={(event) => stageTransferred(event, event.clipboardData, files.add)}
+          onDragEnterCapture={allowFileDrop}
+          onDragOverCapture={allowFileDrop}
+          onDropCapture={(event) => stageTransferred(event, event.dataTransfer, addFiles)}
+        >
+          <StagedTray tiles={files.tiles} onDelete={removeFile} />
+          <ComposerLine
+            core={core}
+            timelineKey={timelineKey}
+            editor={editor}
+            placeholder={threadTitle === undefined || room?.isReadOnly ? label : threadPlaceholder(threadTitle)}
+            description={companionsOf(reply, files.tiles.length)}
+            disabled={isDisabled}
+            text={text}
+            filesWait={filesWait}
+            onPickFiles={addFiles}
+          />
+        </div>
       </div>
+      {coming && <ComingBox ref={comingBox} core={core} coming={coming} onStay={opener.stay} />}
     </div>
   );
 }

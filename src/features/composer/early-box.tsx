@@ -1,12 +1,11 @@
-import { type Ref, useCallback } from "react";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
-import { type HandedText, PlainField } from "../../common/controls/editor/plain-field.tsx";
+import { PlainField } from "../../common/controls/editor/plain-field.tsx";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { LeftTexts } from "../../common/core/timeline/left-texts.ts";
-import type { RoomId } from "../../shared/core-port/identifiers.ts";
-import { timelineKeyOf } from "../../shared/timeline-key.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import type { ValueStore } from "../../common/core/value-store.ts";
 import composer from "./composer.module.css";
 import line from "./composer-line.module.css";
 import { composerPlaceholder } from "./composer-placeholder.ts";
@@ -14,37 +13,42 @@ import styles from "./early-box.module.css";
 
 interface EarlyBoxProps {
   readonly core: Core;
-  readonly leftTexts: LeftTexts;
-  /** The room that has opened where the reader wrote; none when they went elsewhere. Stays the same function. */
-  readonly opened: () => RoomId | undefined;
-  readonly ref: Ref<RichTextEditorHandle>;
+  /** What is written there, until a message box takes it. */
+  readonly words: ValueStore<string>;
+  readonly description?: string;
+  /** What stands over the box. Without it nobody sees the box who doesn't write. */
+  readonly children?: ReactNode;
+  readonly ref: RefObject<RichTextEditorHandle | null>;
 }
 
-/**
- * Takes what is typed before it is known which room opens, and sends none of it: it stands in that room's message box
- * then.
- */
-export function EarlyBox({ core, leftTexts, opened, ref }: EarlyBoxProps) {
+/** Takes what is typed before there is a message box for it, and sends none of it. */
+export function EarlyBox({ core, words, description, children, ref }: EarlyBoxProps) {
   const form = useFieldForm(core);
   const placeholder = composerPlaceholder(undefined);
-  const handOver = useCallback(
-    ({ markdown }: HandedText) => {
-      const roomId = opened();
-      if (markdown && roomId !== undefined) leftTexts.add(timelineKeyOf(roomId), markdown);
-    },
-    [leftTexts, opened],
-  );
+  const text = useStore(words);
+  const held = useRef("");
+  useLayoutEffect(() => {
+    // It was written before, or in the other box of a room with an open thread.
+    if (text !== held.current) ref.current?.putMarkdown(text);
+    held.current = text;
+  }, [text, ref]);
+  const written = (markdown: string): void => {
+    held.current = markdown;
+    words.set(markdown);
+  };
   return (
-    <div data-passing className={classNames(composer.composer, styles.box)}>
+    <div data-passing className={classNames(composer.composer, !children && styles.box)}>
+      {children}
       <div className={composer.box}>
         <div className={line.line}>
           <PlainField
             ref={ref}
             label={placeholder}
+            description={description}
             placeholder={placeholder}
             form={form}
             className={classNames(line.field, styles.field)}
-            onGone={handOver}
+            onChange={written}
           />
         </div>
       </div>

@@ -76,6 +76,10 @@ export function useLeftText(leftTexts: LeftTexts, { roomId, threadRootId }: Time
   useLayoutEffect(() => {
     const key = timelineKeyOf(roomId, threadRootId);
     typed.takeLeft(leftTexts.take(key));
-    return leftTexts.follow(key, () => typed.left);
+    return leftTexts.follow(
+      key,
+      () => typed.left,
+      (markdown) => typed.add(markdown),
+    );
   }, [leftTexts, roomId, threadRootId, typed]);
 }

@@ -2,7 +2,6 @@ import { nameInSentence } from "../../common/controls/name-in-sentence.ts";
 import type { ShowToast } from "../../common/controls/toasts/use-toast.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { SendOutcome } from "../../shared/core-port/composing.ts";
-import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import { overtakenText, refusalText } from "./command-words.ts";
 
 export type ModerateOutcome = Extract<SendOutcome, { readonly kind: "Moderate" }>;
@@ -16,7 +15,7 @@ export type CarryOut = (command: () => Promise<void>) => Promise<void>;
 /** What is left to do after a command. */
 export interface CommandSteps {
   readonly leave: (carryOut: CarryOut) => Promise<void>;
-  readonly opener: Pick<RoomOpener, "later">;
+  readonly opener: Pick<RoomOpener, "openMade">;
 }
 
 /** The box that a text was sent from. */
@@ -29,8 +28,6 @@ interface OutcomeBox {
   readonly toast: ShowToast;
   readonly moderate: (outcome: ModerateOutcome, carryOut: CarryOut) => Promise<void>;
   readonly leave: CommandSteps["leave"];
-  /** Opens the conversation that a command wrote to. */
-  readonly open: (roomId: RoomId) => Promise<unknown>;
   /** Whether the reader has done nothing since they sent it. */
   readonly isStillIdle: () => boolean;
 }
@@ -43,6 +40,7 @@ export async function answerOutcome(outcome: SendOutcome, box: OutcomeBox): Prom
   switch (outcome.kind) {
     case "Sent":
     case "Blank":
+    case "Messaged":
       return;
     case "Refused":
       box.takeBack();
@@ -60,7 +58,5 @@ export async function answerOutcome(outcome: SendOutcome, box: OutcomeBox): Prom
         return;
       }
       return outcome.kind === "Moderate" ? box.moderate(outcome, box.carryOut) : box.leave(box.carryOut);
-    case "Messaged":
-      await box.open(outcome.roomId);
   }
 }

@@ -94,6 +94,11 @@ export class TypedText {
     else this.#earlier = this.#earlier ? `${this.#earlier}\n${markdown}` : markdown;
   }
 
+  /** Puts a text that was written elsewhere behind what the box holds. */
+  add(markdown: string): void {
+    this.put(isBlankMarkdown(this.#text) ? markdown : `${this.#text}\n${markdown}`);
+  }
+
   /** Begins the box with a text. What it held waits for the next visit, or goes on where it has begun so already. */
   begin(markdown: string): void {
     if (!isBlankMarkdown(this.#text) && this.#text.startsWith(markdown.trimEnd())) return;

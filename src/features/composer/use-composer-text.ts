@@ -9,9 +9,11 @@ import type { Core } from "../../common/core/core.ts";
 import { stillIdle } from "../../common/core/reader-input.ts";
 import type { LeftTexts } from "../../common/core/timeline/left-texts.ts";
 import type { StagedFilesStore } from "../../common/core/timeline/staged-files-store.ts";
+import { ValueStore } from "../../common/core/value-store.ts";
 import type { SendOutcome } from "../../shared/core-port/composing.ts";
-import type { SpaceId } from "../../shared/core-port/identifiers.ts";
+import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import { Logger } from "../../shared/log.ts";
+import { commandOf } from "../../shared/slash-commands.ts";
 import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { FileSending } from "./files/use-file-sending.ts";
 import { keepDraft, keepText, putSeed, useKeptDraft, useLeftText } from "./kept-text.ts";
@@ -54,6 +56,12 @@ export interface ComposerText {
   readonly draftIn: boolean;
   readonly seed: (markdown: string) => void;
   readonly expectDraft: (draft: string, isShown: boolean) => void;
+}
+
+/** The conversation that a command writes to; none if it comes to nothing. */
+async function conversationOf(sending: Promise<SendOutcome>): Promise<RoomId | undefined> {
+  const outcome = await sending.catch(() => undefined);
+  return outcome?.kind === "Messaged" ? outcome.roomId : undefined;
 }
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
@@ -105,13 +113,15 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   /** Sends a text that has left the box by now. */
   const send = async (markdown: string, toPresent = presentLater()): Promise<void> => {
     const reply = replying.take();
-    const open = steps.opener.later();
     const isStillIdle = stillIdle();
+    const behind = new ValueStore("");
     /** What the reader wrote is not lost, whatever they have written since and wherever they are by now. */
     const takeBack = (): void => {
       reply?.giveBack();
-      if (isShown()) takeBackText(markdown);
-      else leftTexts.takeBack(key, markdown);
+      // What was written behind a command is for the same person.
+      const text = [markdown, behind.snapshot()].filter(Boolean).join("\n");
+      if (isShown()) takeBackText(text);
+      else leftTexts.takeBack(key, text);
     };
     let { changes } = typed;
     /** They may have come back and written there, and have left again. */
@@ -134,9 +144,12 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     let outcome: SendOutcome;
     try {
       const sending = core.sendMarkdown(key, markdown, reply?.to);
+      const opening =
+        commandOf(markdown)?.command === "Msg" && steps.opener.openMade(conversationOf(sending), { words: behind });
       // The core drops a draft only where the sent text was all of it. The reader may leave before it has answered.
       typed.noteSent(markdown);
       if (typed.hasDraft && typed.isUnkept) keepText(core, key, typed);
+      await opening;
       outcome = await sending;
     } catch (error) {
       takeBack();
@@ -146,7 +159,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     }
     if (outcome.kind === "Sent") toPresent();
     const { leave } = steps;
-    await answerOutcome(outcome, { takeBack, giveBack, carryOut, toast, moderate, leave, open, isStillIdle });
+    await answerOutcome(outcome, { takeBack, giveBack, carryOut, toast, moderate, leave, isStillIdle });
   };
 
   return {

@@ -49,9 +49,13 @@ test("a message from a person's card goes out as typed and leads to the conversa
   await page.keyboard.type("!");
   expect(await field.inputValue()).toBe("   hello!");
 
-  core.answers("sendToPerson", conversations.jonas.roomId);
+  const sending = core.holds("sendToPerson");
   await key("Enter");
+  const { answer } = await sending;
+  await page.keyboard.type("And more");
+  answer(conversations.jonas.roomId);
   await page.getByRole("list", { name: "Messages in Jonas Weber" }).waitFor();
+  expect(await page.getByRole("textbox", { name: "Message @Jonas Weber" }).innerText()).toBe("And more");
   expect(await card.count()).toBe(0);
   expect(core.sent("sendToPerson").map(([, text]) => text)).toEqual(["   hello", "   hello!"]);
 });

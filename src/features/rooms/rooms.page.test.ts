@@ -111,6 +111,22 @@ test("a channel joins once however often it is pressed, and opens only where the
   await vi.waitFor(() => expect(opened()[0]).toEqual([{ kind: "Space", spaceId: spaces.garden.spaceId }, compost]));
 });
 
+test("what is typed after a press on a channel that is yet to be joined waits for it, and goes into no other", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  const joining = core.holds("joinSpaceRoom");
+  await row(page, "compost").click();
+  const { answer } = await joining;
+  await page.keyboard.type("Who has worms?");
+  await page.keyboard.press("Enter");
+  core.finishWrites();
+  expect(await core.asked("keepDraft")).toEqual([{ roomId: compost }, "Who has worms?\n"]);
+  answer(undefined);
+  expect(await core.asked("rememberRoom")).toEqual([{ kind: "Space", spaceId: spaces.garden.spaceId }, compost]);
+  expect(core.sent("sendMarkdown")).toEqual([]);
+});
+
 test("an invitation is answered once at a time, and its failures are told", async () => {
   const core = livelyAccount({ shown: { kind: "Home" } })
     .starts("invitations", reset([room("Chess night", { inviter: "Yuki Tanaka" })]))

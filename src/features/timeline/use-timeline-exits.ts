@@ -54,7 +54,7 @@ export function useTimelineExits(roomId: RoomId, inputs: ExitInputs): TimelineEx
         try {
           const next = await core.joinNewRoom(roomId);
           leftTexts.handOn(roomId, next);
-          await openLater(next);
+          await openLater({ roomId: next, isSpace: false });
         } catch (error) {
           logger.warn("the room where another one goes on could not be joined", { roomId, error });
           const text = problemLineOf(NEW_ROOM_PROBLEMS, error) ?? "The new room could not be joined.";

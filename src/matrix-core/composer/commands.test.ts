@@ -2,10 +2,11 @@ import { expect, test } from "vitest";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
+import { commandOf } from "../../shared/slash-commands.ts";
 import { said as adaSays, offlineRoom } from "../../testing/offline-room.ts";
 import { answer } from "../../testing/plain-session.ts";
 import { marked } from "../text/marked.ts";
-import { commandOf, mistyped, namedPerson } from "./commands.ts";
+import { mistyped, namedPerson } from "./commands.ts";
 import { withEmoticons } from "./emoticons.ts";
 
 test.each([

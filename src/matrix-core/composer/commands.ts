@@ -7,6 +7,7 @@ import { markdownOf } from "../../shared/markup/writer.ts";
 import {
   type ComposerCommand,
   commandNamed,
+  commandOf,
   isShaping,
   type ShapingCommand,
   SLASH_COMMANDS,
@@ -14,16 +15,6 @@ import {
 import type { Saying } from "../sending/outgoing-content.ts";
 import { marked } from "../text/marked.ts";
 import { writtenText } from "../text/written-message.ts";
-
-/**
- * The command that a text begins with, and the rest of the text, which a person may begin without a blank before them. A slash
- * before any other word is plain text.
- */
-export function commandOf(markdown: string): { readonly command: ComposerCommand; readonly rest: string } | undefined {
-  const [, name, rest] = /^\/([a-z]+)(?:$|\s+|(?=@|\[))(.*)$/is.exec(markdown.trimStart()) ?? [];
-  const command = name === undefined ? undefined : commandNamed(name);
-  return command && { command, rest: rest ?? "" };
-}
 
 /** Commands whose words everybody would read if they went out as text, with what other chats call them. */
 const KEPT_FROM_OTHERS = [

@@ -15,6 +15,7 @@ import { type EditorDocument, EMPTY_DOCUMENT } from "../../shared/markup/documen
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import {
   type ComposerCommand,
+  commandOf,
   isModerating,
   type ModeratingCommand,
   SLASH_COMMANDS,
@@ -40,7 +41,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { Acting } from "../timeline/acting.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
-import { commandOf, mistyped, namedPerson, plainWords, sayingOf, shapedBy } from "./commands.ts";
+import { mistyped, namedPerson, plainWords, sayingOf, shapedBy } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Draft } from "./drafts.ts";
 import type { typingNoticeIn } from "./typing-notice.ts";

@@ -1,8 +1,8 @@
 import { within } from "../../shared/within.ts";
-import { texts } from "../matrix-event.ts";
+import { type Content, texts } from "../matrix-event.ts";
 import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { changeAccountData } from "../sync/own-step.ts";
+import { changeAccountData, showAccountData } from "../sync/own-step.ts";
 
 const PATIENCE_MS = 5000;
 
@@ -17,13 +17,17 @@ export function openDirectRooms(context: SessionContext): MarkDirect {
     readonly roomId: string;
     readonly userIds: readonly string[];
   }
+  const marking =
+    ({ roomId, userIds }: Mark) =>
+    (direct: Content): Content | undefined => {
+      const missing = userIds.filter((userId) => !texts(direct[userId]).includes(roomId));
+      const added = missing.map((userId) => [userId, [...texts(direct[userId]), roomId]]);
+      return missing.length === 0 ? undefined : { ...direct, ...Object.fromEntries(added) };
+    };
   const errands = openErrands<Mark>(context, "direct-rooms", {
-    work: ({ roomId, userIds }, errand) =>
-      changeAccountData(errand.context, "m.direct", (direct) => {
-        const missing = userIds.filter((userId) => !texts(direct[userId]).includes(roomId));
-        const added = missing.map((userId) => [userId, [...texts(direct[userId]), roomId]]);
-        return missing.length === 0 ? undefined : { ...direct, ...Object.fromEntries(added) };
-      }),
+    // It would stand among the channels for as long as the homeserver takes.
+    show: (mark) => showAccountData(context, "m.direct", (direct) => marking(mark)(direct) ?? direct),
+    work: (mark, errand) => changeAccountData(errand.context, "m.direct", marking(mark)),
   });
   return async (roomId, userIds) => void (await within(PATIENCE_MS, errands.runInBackground({ roomId, userIds })));
 }

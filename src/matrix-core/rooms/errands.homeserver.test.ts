@@ -208,6 +208,13 @@ test("whoever asks again for a conversation that is being given up, as nobody co
   expect(await invitedTo(ada)).toEqual([roomId]);
 });
 
+test("a conversation is one at once, however long the homeserver takes to mark it", async () => {
+  const { proxy, ada, reader } = await readerBehindProxy();
+  proxy.intercept((_, path) => (path.endsWith("/m.direct") ? "Held" : undefined));
+  await reader.openDirectMessage(ada.userId);
+  expect(reader.list("conversations").rows()).toMatchObject([{ partnerId: ada.userId, isDm: true }]);
+});
+
 test("a space is left although one of its channels can't be yet", async () => {
   const { proxy, kim, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

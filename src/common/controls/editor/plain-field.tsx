@@ -31,7 +31,7 @@ interface PlainFieldProps extends Omit<RichTextEditorProps, "complete" | "onChan
   /** Without it Enter begins a line. */
   readonly onSubmit?: RichTextEditorProps["onSubmit"];
   /** Takes what the field holds when it goes. */
-  readonly onGone: (text: HandedText) => void;
+  readonly onGone?: (text: HandedText) => void;
 }
 
 const markdownIn = (text: HTMLElement, given: string): string => plainFieldMarkdown(plainFieldText(text), given);
@@ -53,7 +53,7 @@ export function PlainField(props: PlainFieldProps) {
   useLayoutEffect(() => {
     const element = text.current;
     return () => {
-      if (element) onGone({ markdown: markdownIn(element, given.current), caret: caretIn(element), asked });
+      if (element) onGone?.({ markdown: markdownIn(element, given.current), caret: caretIn(element), asked });
     };
   }, [onGone, asked]);
 

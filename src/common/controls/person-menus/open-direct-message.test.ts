@@ -15,7 +15,10 @@ test.each([
     return "!room:home" as RoomId;
   };
   const toast = vi.fn();
-  const host = { core: { openDirectMessage: answer }, opening: { later: () => async () => true } };
+  const host = {
+    core: { openDirectMessage: answer },
+    opening: { openMade: async (making: Promise<RoomId>) => Boolean(await making) },
+  };
   const opening = openDirectMessage(host, toast, "@ada:home" as UserId);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await opening).toBe(!fails);

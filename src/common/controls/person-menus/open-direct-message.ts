@@ -12,7 +12,7 @@ const PATIENCE_MS = 2000;
 
 interface MessagingHost {
   readonly core: Pick<Core, "openDirectMessage">;
-  readonly opening: Pick<RoomOpener, "later">;
+  readonly opening: Pick<RoomOpener, "openMade">;
 }
 
 /** Opens the conversation with a person, made anew if there is none; gives whether it did. Never fails. */
@@ -21,13 +21,12 @@ export async function openDirectMessage(
   toast: ShowToast,
   userId: UserId,
 ): Promise<boolean> {
-  const open = opening.later();
   const notice = setTimeout(
     () => toast({ kind: "Result", text: "Your homeserver takes a moment to open the conversation." }),
     PATIENCE_MS,
   );
   try {
-    await open(await core.openDirectMessage(userId));
+    await opening.openMade(core.openDirectMessage(userId), { asked: userId });
     return true;
   } catch (error) {
     logger.warn("a direct message could not be opened", { userId, error });

@@ -28,6 +28,5 @@ export interface RoomRequests {
   readonly createCategory: (spaceId: SpaceId) => void;
   readonly editSpaceProfile: (space: SpaceSummary) => void;
   readonly changeNickname: (roomId: RoomId) => void;
-  readonly landLater: LandLater;
   readonly followLink: FollowLink;
 }

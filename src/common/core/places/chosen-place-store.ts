@@ -4,6 +4,7 @@ import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
 import type { RememberedPlaces } from "../page-records.ts";
 import type { ReadableStore } from "../readable-store.ts";
+import { hasWordsInHand } from "../reader-input.ts";
 import { Subscribers } from "../subscribers.ts";
 import { ExploreShown } from "./explore-shown.ts";
 import { type ChosenPlace, lastOpenIn, openRoom, type Whereabouts } from "./open-room.ts";
@@ -74,8 +75,12 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
   openAfterLeaving(left: RoomId): void {
     if (!this.#chosen || this.explore.snapshot()) return;
     const { place, roomId } = this.#chosen;
-    if (roomId === left) this.dropRoom();
-    else if (place.kind === "Space" && place.spaceId === left) this.choosePlace(HOME);
+    const isSpace = place.kind === "Space" && place.spaceId === left;
+    if (roomId !== left && !isSpace) return;
+    // The rest of a sentence would go to other people.
+    if (hasWordsInHand()) this.#choose({ place: HOME });
+    else if (isSpace) this.choosePlace(HOME);
+    else this.dropRoom();
   }
 
   /** Decides anew which room is open: the lists have changed, or the core has told what they lack. */

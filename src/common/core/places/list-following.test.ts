@@ -3,6 +3,7 @@ import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
 import { room, space } from "../../../testing/records.ts";
 import { LeftTexts } from "../timeline/left-texts.ts";
+import { ValueStore } from "../value-store.ts";
 import { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { ListFollowing } from "./list-following.ts";
 import { HOME, ROOMS } from "./places.ts";
@@ -22,7 +23,8 @@ vi.stubGlobal("HTMLElement", class {});
 
 let chosen: ChosenPlaceStore;
 let leftTexts: LeftTexts;
-const following = () => new ListFollowing(pair.core, { chosenPlace: chosen, leftTexts }, () => {});
+const opener = { coming: new ValueStore(undefined), waitOn: (lead: () => void) => lead() };
+const following = () => new ListFollowing(pair.core, { chosenPlace: chosen, leftTexts }, opener, () => {});
 beforeEach(async () => {
   const { core, host } = pair;
   const rooms = { roomCount: 1, hasUnread: false, unreadMentions: 0 };
@@ -100,7 +102,11 @@ test("whoever has a channel open that another program upgrades goes on in the ne
   chosen.chooseRoomIn(GARDEN, "seeds");
   await vi.waitFor(() => expect(core.spaceTree(garden.spaceId).snapshot()).toBeDefined());
   host.answers("roomPlace", { isDirect: false, goesOnIn: "new seeds" });
-  const leave = leftTexts.follow({ roomId: "seeds" }, () => ({ text: "half a sen", draft: "half" }));
+  const leave = leftTexts.follow(
+    { roomId: "seeds" },
+    () => ({ text: "half a sen", draft: "half" }),
+    () => {},
+  );
   host.feeds("spaceTree", tree("tools", "new seeds"), garden.spaceId);
   await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: GARDEN, roomId: "new seeds" }));
   leave();

@@ -5,10 +5,13 @@ import { pairedCore } from "../../../testing/paired-core.ts";
 import { room, space } from "../../../testing/records.ts";
 import { OpeningRequests } from "../opening-requests.ts";
 import type { RememberedPlaces } from "../page-records.ts";
+import { LeftTexts } from "../timeline/left-texts.ts";
 import { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { HOME, isSamePlace, listTitleOf, placeOfListing, ROOMS, withoutRoom, withRoom } from "./places.ts";
 import { type Jump, RoomOpener, type ThreadToOpen } from "./room-opener.ts";
 
+vi.stubGlobal("document", { activeElement: null });
+vi.stubGlobal("HTMLElement", class {});
 const pair = pairedCore();
 const inSpace = (spaceId: string): Place => ({ kind: "Space", spaceId });
 const listedIn = (spaceId: string): RoomListing => ({ isDirect: false, place: { spaceId, spaceName: spaceId } });
@@ -137,7 +140,7 @@ test("of two openings the later one wins, whichever answer comes first", async (
   host.answers("rememberPlace", undefined).answers("rememberRoom", undefined);
   const chosen = new ChosenPlaceStore(core);
   const [jumps, threads] = [new OpeningRequests<Jump>(), new OpeningRequests<ThreadToOpen>()];
-  const opener = new RoomOpener(core, chosen, jumps, threads);
+  const opener = new RoomOpener(core, chosen, jumps, threads, new LeftTexts(core));
   jumps.ask({ roomId: "!old", eventId: "$old" });
 
   const [first, second] = [host.holds("roomPlace"), host.holds("roomPlace")];
@@ -176,7 +179,8 @@ test("a room that several places list opens in the one that is shown", async () 
     expect(core.rail.snapshot()?.spaces).toHaveLength(2);
   });
   const chosen = new ChosenPlaceStore(core);
-  const opener = new RoomOpener(core, chosen, new OpeningRequests<Jump>(), new OpeningRequests<ThreadToOpen>());
+  const [jumps, threads] = [new OpeningRequests<Jump>(), new OpeningRequests<ThreadToOpen>()];
+  const opener = new RoomOpener(core, chosen, jumps, threads, new LeftTexts(core));
   for (const { spaceId } of spaces.toReversed()) {
     chosen.choosePlace(inSpace(spaceId));
     expect(await opener.open("!a", "$message")).toBe(true);

@@ -49,6 +49,9 @@ export function placeOfListing({ place, isDirect }: RoomListing, placement: Room
   return isDirect ? HOME : placeOfRoomsInNoSpace(placement);
 }
 
+/** Names a place among texts that are kept for rooms and places. */
+export const placeName = (place: Place): string => (place.kind === "Space" ? place.spaceId : place.kind);
+
 /** The remembered places with the room as the one last open in the place. */
 export function withRoom(places: RememberedPlaces, place: Place, roomId: RoomId): RememberedPlaces {
   if (place.kind === "Space") return { ...places, spaceRooms: new Map(places.spaceRooms).set(place.spaceId, roomId) };

@@ -1,9 +1,10 @@
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { withoutSent } from "../../../shared/markup/rest-behind.ts";
-import { type TimelineKey, timelineKeyOf, timelineKeyText } from "../../../shared/timeline-key.ts";
+import { sameTimeline, type TimelineKey, timelineKeyOf, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import { followUser } from "../signed-in-user.ts";
+import { ValueStore } from "../value-store.ts";
 
 const logger = new Logger("common/core/timeline/left-texts");
 
@@ -20,6 +21,8 @@ const NOTHING: LeftText = { text: "", draft: "" };
 interface StandingBox {
   readonly key: TimelineKey;
   left: () => LeftText;
+  /** Puts a text behind what the box holds. */
+  readonly add: (markdown: string) => void;
 }
 
 /**
@@ -30,17 +33,22 @@ export class LeftTexts {
   readonly #core: Pick<Core, "draft" | "keepDraft">;
   readonly #texts = new Map<string, LeftText & { readonly key: TimelineKey }>();
   readonly #standing = new Set<StandingBox>();
+  /** By what they are for. */
+  readonly #early = new Map<string, ValueStore<string>>();
   readonly #unfollow: () => void;
 
   constructor(core: Pick<Core, "account" | "beforeClosing" | "draft" | "keepDraft">) {
     this.#core = core;
-    this.#unfollow = followUser(core.account, () => this.#texts.clear());
+    this.#unfollow = followUser(core.account, () => {
+      this.#texts.clear();
+      this.#early.clear();
+    });
     core.beforeClosing(() => this.#handOver());
   }
 
   /** Follows a box while it stands; gives what ends that. */
-  follow(key: TimelineKey, left: () => LeftText): () => void {
-    const box = { key, left };
+  follow(key: TimelineKey, left: StandingBox["left"], add: StandingBox["add"]): () => void {
+    const box = { key, left, add };
     this.#standing.add(box);
     return () => {
       this.#standing.delete(box);
@@ -50,8 +58,7 @@ export class LeftTexts {
 
   /** Hands the words in a room's box on to that of another room, which opens in its place; gives whether there were any. */
   handOn(from: RoomId, to: RoomId): boolean {
-    const own = timelineKeyText(timelineKeyOf(from));
-    const box = [...this.#standing].find(({ key }) => timelineKeyText(key) === own);
+    const box = this.#standingBox(timelineKeyOf(from));
     const { text } = box?.left() ?? NOTHING;
     if (!box || text === "") return false;
     this.add(timelineKeyOf(to), text);
@@ -68,8 +75,28 @@ export class LeftTexts {
     if (text || draft) this.#texts.set(timelineKeyText(key), { key, text, draft });
   }
 
-  /** Puts a text that was written elsewhere behind what waits for the box. */
+  /** What is written for a person, room or place before there is a message box that takes it. */
+  early(asked: string): ValueStore<string> {
+    const words = this.#early.get(asked) ?? new ValueStore("");
+    this.#early.set(asked, words);
+    return words;
+  }
+
+  /** Puts such words into the box of the room that they were for. */
+  deliver(words: ValueStore<string>, roomId: RoomId): void {
+    const text = words.snapshot();
+    words.set("");
+    this.add(timelineKeyOf(roomId), text);
+  }
+
+  /** Puts a text that was written elsewhere behind what the box holds, or what waits for it. */
   add(key: TimelineKey, markdown: string): void {
+    if (markdown === "") return;
+    const box = this.#standingBox(key);
+    if (box) {
+      box.add(markdown);
+      return;
+    }
     const { text, draft } = this.take(key);
     this.keep(key, { text: text ? `${text}\n${markdown}` : markdown, draft });
   }
@@ -102,9 +129,19 @@ export class LeftTexts {
     this.#texts.clear();
   }
 
+  #standingBox(wanted: TimelineKey): StandingBox | undefined {
+    return [...this.#standing].find(({ key }) => sameTimeline(key, wanted));
+  }
+
   async #handOver(): Promise<void> {
     const standing = [...this.#standing].map(({ key, left }) => ({ key, ...left() }));
-    await Promise.all([...this.#texts.values(), ...standing].map(({ key, ...left }) => this.#hand(key, left)));
+    // A conversation that is still to be made has no box that could keep them.
+    const early = [...this.#early]
+      .filter(([asked]) => asked.startsWith("!"))
+      .map(([roomId, words]) => ({ key: timelineKeyOf(roomId), text: words.snapshot(), draft: "" }));
+    await Promise.all(
+      [...this.#texts.values(), ...standing, ...early].map(({ key, ...left }) => this.#hand(key, left)),
+    );
   }
 
   /** Has the core keep what it doesn't have yet, behind a draft of which the box knew nothing. */

@@ -29,7 +29,7 @@ export type MessageDialogSubject =
 
 /** What the dialogue reaches the rest of the page through. */
 interface MessageDialogHost {
-  readonly opener: Pick<RoomOpener, "later">;
+  readonly opener: Pick<RoomOpener, "openMade">;
   /** Opens the conversation with one person; gives whether it did, and never fails. */
   readonly openPerson: (userId: UserId) => Promise<boolean>;
   readonly objectUrls: ObjectUrls;
@@ -46,12 +46,14 @@ async function runCreation(
 ): Promise<boolean> {
   if (creation.kind === "Open") return openPerson(creation.userId);
   const { userIds, name, picture } = creation;
-  const open = opener.later();
-  try {
+  const create = async (): Promise<RoomId> => {
     const { roomId, refused } = await core.createGroup(userIds, name, picture);
     const outcome = addOutcomeOf(picked, refused);
     if (outcome.kind === "SomeRefused") toast({ kind: "Failure", text: outcome.text });
-    await open(roomId);
+    return roomId;
+  };
+  try {
+    await opener.openMade(create());
     return true;
   } catch (error) {
     logger.warn("a group direct message could not be created", { error });

@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useRef, useState } from "react";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { ValueStore } from "../../../common/core/value-store.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 
@@ -18,7 +19,10 @@ interface MessageFieldProps {
   readonly onSent: () => void;
 }
 
-/** Sends a person a message and leads to the conversation with them. A message that fails stays for another try. */
+/**
+ * Sends a person a message and leads to the conversation with them, whose box takes what is written behind it. A message that
+ * fails stays for another try.
+ */
 export function MessageField({ host, userId, name, onSent }: MessageFieldProps) {
   const { core, opening, readerId } = host;
   const key = `${readerId} ${userId}`;
@@ -28,42 +32,42 @@ export function MessageField({ host, userId, name, onSent }: MessageFieldProps) 
   const [isSending, setSending] = useState(false);
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
 
+  const change = (typed: string): void => {
+    unsent.set(key, typed);
+    setText(typed);
+  };
   const submit = async (event: FormEvent): Promise<void> => {
     event.preventDefault();
-    if (isSending || text.trim() === "") return;
+    if (text.trim() === "") return;
+    if (isSending) return change(`${text} `);
     setSending(true);
-    unsent.delete(key);
-    const open = opening.later();
+    change("");
     try {
       const roomId = await core.sendToPerson(userId, text);
       // Who has closed the card meanwhile is with something else, another person's card perhaps.
       if (!field.current) return;
+      const words = new ValueStore(unsent.get(key) ?? "");
+      unsent.delete(key);
       onSent();
-      await open(roomId);
+      await opening.openMade(Promise.resolve(roomId), { words });
     } catch (error) {
       logger.warn("a message to a person could not be sent", { userId, error });
       toast({ kind: "Failure", text: "The message could not be sent." });
-      if (!unsent.has(key)) unsent.set(key, text);
+      change([text, unsent.get(key)].filter(Boolean).join(" "));
       setSending(false);
     }
   };
   const words = `Message @${name}`;
   return (
     <form onSubmit={submit}>
-      {/* Only read meanwhile: a disabled field would lose the focus, which the reader may have taken elsewhere. */}
       <TextField
         ref={field}
         kind="Text"
         value={text}
-        onChange={(typed) => {
-          unsent.set(key, typed);
-          setText(typed);
-        }}
+        onChange={change}
         label={words}
         placeholder={words}
         autoComplete="off"
-        readOnly={isSending}
-        aria-disabled={isSending || undefined}
       />
     </form>
   );

@@ -6,6 +6,7 @@ import type { RoomRequests } from "../../../common/controls/room-menus/room-requ
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
@@ -21,6 +22,7 @@ import { TitleRow } from "./title-row.tsx";
 export interface ChannelListProps {
   readonly core: Core;
   readonly chosenPlace: ChosenPlaceStore;
+  readonly opener: RoomOpener;
   readonly clock: () => number;
   readonly system: System;
   readonly requests: RoomRequests;
@@ -29,7 +31,7 @@ export interface ChannelListProps {
 }
 
 /** The list of the chosen place, and the menu of its rows. */
-export function ChannelList({ core, chosenPlace, clock, system, requests, slots }: ChannelListProps) {
+export function ChannelList({ core, chosenPlace, opener, clock, system, requests, slots }: ChannelListProps) {
   const chosen = useStore(chosenPlace);
   const titleId = useId();
   const [menu, setMenu] = useState<OpenRowMenu & { readonly place: Place | undefined }>();
@@ -64,7 +66,7 @@ export function ChannelList({ core, chosenPlace, clock, system, requests, slots 
           <HomeList
             core={core}
             context={context}
-            landLater={requests.landLater}
+            opener={opener}
             friendsSelected={chosen?.roomId === undefined}
             onFriends={() => chosenPlace.dropRoom()}
             onNewMessage={requests.newMessage}
@@ -75,7 +77,7 @@ export function ChannelList({ core, chosenPlace, clock, system, requests, slots 
           <SpaceList
             key={place.spaceId}
             core={core}
-            chosenPlace={chosenPlace}
+            opener={opener}
             spaceId={place.spaceId}
             context={context}
             onCreateChannel={(categoryId) => requests.createChannel(place.spaceId, categoryId)}

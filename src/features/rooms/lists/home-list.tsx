@@ -3,9 +3,9 @@ import { type RovingItemProps, useRovingFocus } from "../../../common/controls/f
 import { useKeptFocus } from "../../../common/controls/focus/use-kept-focus.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { roomDrawingIn } from "../../../common/controls/room-drawing.ts";
-import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { HOME } from "../../../common/core/places/places.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { type ColumnContext, RoomRows } from "../rows/room-rows.tsx";
 import { HeadingPlus } from "./heading-plus.tsx";
 import styles from "./home-list.module.css";
@@ -18,14 +18,14 @@ const FRIENDS_ROW_KEY = "friends";
 interface HomeListProps {
   readonly core: Core;
   readonly context: ColumnContext;
-  readonly landLater: LandLater;
+  readonly opener: Pick<RoomOpener, "openMade">;
   readonly friendsSelected: boolean;
   readonly onFriends: () => void;
   readonly onNewMessage: () => void;
 }
 
 /** The reader's friends, invitations and conversations, and the rooms in no space where they are shown here. */
-export function HomeList({ core, context, landLater, friendsSelected, onFriends, onNewMessage }: HomeListProps) {
+export function HomeList({ core, context, opener, friendsSelected, onFriends, onNewMessage }: HomeListProps) {
   const { lists, direct, rooms } = useHomeLists(core);
   const roving = useRovingFocus([FRIENDS_ROW_KEY, ...[direct, rooms].flat().map(({ roomId }) => roomId)]);
   const keptFocus = useKeptFocus();
@@ -33,7 +33,7 @@ export function HomeList({ core, context, landLater, friendsSelected, onFriends,
   return (
     <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown}>
       <FriendsRow selected={friendsSelected} onClick={onFriends} roving={roving.itemProps(FRIENDS_ROW_KEY)} />
-      <InvitationsSection core={core} landLater={landLater} />
+      <InvitationsSection core={core} opener={opener} />
       <SectionHeading words="Direct Messages">
         <HeadingPlus label="Create Message" pointerOnly={false} onClick={onNewMessage} />
       </SectionHeading>

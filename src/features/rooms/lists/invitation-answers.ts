@@ -1,12 +1,13 @@
 import type { ConfirmationQuestion } from "../../../common/controls/dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
-import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { RoomWork } from "../../../common/core/room-work.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/rooms/lists/invitation-answers");
@@ -28,20 +29,21 @@ export async function acceptInvitation(
   core: Pick<Core, "acceptInvitation">,
   toast: ShowToast,
   room: RoomSummary,
-  landLater: LandLater,
+  opener: Pick<RoomOpener, "openMade">,
 ): Promise<void> {
   const { roomId, isSpace } = room;
+  // The second press of a double click asks for nothing else.
   if (isAnswered(room)) return;
-  // Not before: the second press of a double click asks for nothing else.
-  const land = landLater();
-  try {
+  const join = async (): Promise<RoomId> => {
     await answersUnderWay.during(roomId, "Joining...", () => core.acceptInvitation(roomId));
+    return roomId;
+  };
+  try {
+    await opener.openMade(join(), { asked: roomId, isSpace });
   } catch (error) {
     logger.warn("an invitation could not be accepted", { roomId, error });
     toast({ kind: "Failure", text: `The invitation could not be accepted: ${reasonOf(error)}.` });
-    return;
   }
-  land({ roomId, isSpace });
 }
 
 /** Declines an invitation after a yes; its row goes with it. Never fails: the reader is told. */

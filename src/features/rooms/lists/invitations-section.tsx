@@ -12,10 +12,10 @@ import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import { FacePicture } from "../../../common/controls/people/face-picture.tsx";
 import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
 import { ignoreAfterAsking, ignoreEntries } from "../../../common/controls/person-menus/ignore-actions.ts";
-import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import rows from "../rows/room-rows.module.css";
 import { acceptInvitation, answersUnderWay, askAndDecline } from "./invitation-answers.ts";
@@ -24,11 +24,11 @@ import { SectionHeading } from "./section-heading.tsx";
 
 interface InvitationsSectionProps {
   readonly core: Core;
-  readonly landLater: LandLater;
+  readonly opener: Pick<RoomOpener, "openMade">;
 }
 
 /** The invitations that wait for the reader's answer; nothing while there is none. */
-export function InvitationsSection({ core, landLater }: InvitationsSectionProps) {
+export function InvitationsSection({ core, opener }: InvitationsSectionProps) {
   const invitations = useStore(core.invitations);
   const dialogs = useDialogLayer();
   const toast = useToast();
@@ -46,7 +46,7 @@ export function InvitationsSection({ core, landLater }: InvitationsSectionProps)
               key={room.roomId}
               room={room}
               underWay={answers.get(room.roomId)}
-              onAccept={() => void acceptInvitation(core, toast, room, landLater)}
+              onAccept={() => void acceptInvitation(core, toast, room, opener)}
               onDecline={() => void askAndDecline(core, dialogs, toast, room)}
               onMenu={(point) => setMenu({ room, anchor: { kind: "Point", ...point } })}
             />

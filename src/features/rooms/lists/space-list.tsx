@@ -5,7 +5,7 @@ import type { RoomRequests } from "../../../common/controls/room-menus/room-requ
 import { useAddRoomsRight } from "../../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
-import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { JoinableRoom, SpaceCategory } from "../../../shared/core-port/rooms.ts";
@@ -19,7 +19,7 @@ import { headingKey, itemKeys, keyStart } from "./space-items.ts";
 
 interface SpaceListProps {
   readonly core: Core;
-  readonly chosenPlace: ChosenPlaceStore;
+  readonly opener: Pick<RoomOpener, "openMade">;
   readonly spaceId: SpaceId;
   readonly context: ColumnContext;
   readonly onCreateChannel: (categoryId: SpaceId) => void;
@@ -27,14 +27,14 @@ interface SpaceListProps {
 }
 
 /** A space's rooms, the channels of it that can be joined, and its categories. Made anew for each space. */
-export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel, onInvite }: SpaceListProps) {
+export function SpaceList({ core, opener, spaceId, context, onCreateChannel, onInvite }: SpaceListProps) {
   const tree = useStore(core.spaceTree(spaceId));
   const [collapsed, setCollapsed] = useState<ReadonlySet<SpaceId>>(() => new Set());
   const [menu, setMenu] = useState<OpenCategoryMenu>();
   const roving = useRovingFocus(itemKeys(tree, collapsed));
   const keptFocus = useKeptFocus();
   const mayAddRooms = useAddRoomsRight(core, spaceId, tree);
-  const { onJoin, joining } = useJoinableRows(core, chosenPlace);
+  const { onJoin, joining } = useJoinableRows(core, opener, spaceId);
   const editable = useMemo(() => new Set(tree?.editable), [tree?.editable]);
   const inviting = useMemo(() => ({ core, onInvite }), [core, onInvite]);
   const [pressed, setPressed] = useState<PressedRow>();

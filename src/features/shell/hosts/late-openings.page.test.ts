@@ -3,11 +3,13 @@ import { expect, test } from "vitest";
 import type { RequestAnswer, RequestName } from "../../../shared/core-port/requests.ts";
 import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import { builtPages } from "../../../testing/built-page.ts";
-import { room } from "../../../testing/records.ts";
-import { conversations, livelyAccount, people } from "../../../testing/stories.ts";
+import { person, room } from "../../../testing/records.ts";
+import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../../testing/stories.ts";
+import { settled } from "../../../testing/test-browser.ts";
 
 const openPage = builtPages();
-const invitation = room("Chess night", { inviter: "Yuki Tanaka" });
+const NEW_ROOM = "!new:talvero.test";
+const invitation = room("Chess night", { inviter: "Yuki Tanaka", roomId: NEW_ROOM });
 const { priya, jonas } = conversations;
 
 const account = (open?: RoomSummary) =>
@@ -15,9 +17,15 @@ const account = (open?: RoomSummary) =>
     .starts("invitations", [{ kind: "Reset", values: [invitation] }])
     .answers("peopleToAdd", [{ kind: "Person", ...people.priya }]);
 
-const messageBox = (page: Page) => page.getByRole("textbox", { name: /^Message/ });
+/** The one that takes what is typed. */
+const messageBox = (page: Page) => page.getByRole("textbox", { name: /^Message/ }).and(page.locator(":not([inert] *)"));
 const row = (page: Page, name: string) =>
   page.getByRole("list", { name: "Direct Messages" }).getByRole("button", { name }).first();
+const sender = (page: Page, { displayName: name } = people.jonas) =>
+  page
+    .getByRole("list", { name: /^Messages in/ })
+    .getByRole("button", { name, exact: true })
+    .first();
 const isOpen = (page: Page, name: string) => page.getByRole("heading", { level: 1, name }).waitFor();
 
 async function newMessage(page: Page): Promise<void> {
@@ -68,49 +76,276 @@ test.each(LATE)("%s that ends late leads nobody away who writes elsewhere by the
   expect([core.sent("roomPlace").length, core.sent("rememberRoom").length]).toEqual([places, opened]);
 });
 
-test("whoever waits for a join is taken there, and whoever writes on where they are is not", async () => {
-  const core = account(jonas);
-  const [first, second] = [core.holds("acceptInvitation"), core.holds("acceptInvitation")];
-  const page = await openPage(core);
-  await isOpen(page, people.jonas.displayName);
-  await accept(page);
-  await messageBox(page).pressSequentially("half a sen");
-  (await first).answer(undefined);
-  await page.waitForTimeout(200);
-  await page.keyboard.type("tence");
-  expect(await messageBox(page).innerText()).toBe("half a sentence");
-  expect(core.sent("rememberRoom")).toEqual([]);
-
-  await accept(page);
-  const { answer } = await second;
-  // The second press of a double click.
-  await page.getByRole("button", { name: "Accept" }).click({ force: true });
-  answer(undefined);
-  expect(await core.asked("rememberRoom")).toEqual([{ kind: "Rooms" }, invitation.roomId]);
-});
-
 test("a card that asks for words stays where it is, though a join ends before the first letter", async () => {
   const core = account(jonas).answers("emojiSections", []);
-  const [first, second] = [core.holds("acceptInvitation"), core.holds("acceptInvitation")];
+  const joining = core.holds("acceptInvitation");
   const page = await openPage(core);
   await isOpen(page, people.jonas.displayName);
   await accept(page);
-  const { answer } = await first;
-  await page.getByRole("button", { name: /emoji/ }).last().click();
+  const { answer } = await joining;
+  await sender(page).hover();
+  await page.getByRole("button", { name: "Add Reaction" }).first().click();
   const search = page.getByRole("combobox", { name: "Find the perfect emoji" });
   await search.waitFor();
   answer(undefined);
   await page.waitForTimeout(200);
   await page.keyboard.type("smi");
   expect(await search.inputValue()).toBe("smi");
-
-  // The first letter comes into the box by way of the button that has the focus.
-  await page.keyboard.press("Escape");
-  await accept(page);
-  await page.keyboard.type("n");
-  (await second).answer(undefined);
-  await page.waitForTimeout(200);
-  await page.keyboard.type("o");
-  expect(await messageBox(page).innerText()).toBe("no");
   expect(core.sent("rememberRoom")).toEqual([]);
+});
+
+async function fromMenu(page: Page, who = people.jonas): Promise<void> {
+  await sender(page, who).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Message" }).click();
+}
+
+/** The keyboard would be back in the edit, which everybody reads. */
+async function fromMenuInEdit(page: Page): Promise<void> {
+  // The messages may still move away from under the pointer.
+  await settled(page);
+  await page.getByRole("listitem", { name: /I have to leave at eight/ }).hover();
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+  await page.getByRole("textbox", { name: "Edit message" }).and(page.locator(":focus")).waitFor();
+  await fromMenu(page);
+}
+
+async function fromSwitcher(page: Page): Promise<void> {
+  await page.keyboard.press("Control+k");
+  await page.getByRole("dialog").getByRole("listitem").first().waitFor();
+  await page.keyboard.press("Enter");
+}
+
+async function fromCommand(page: Page): Promise<void> {
+  await page.keyboard.type("/msg @priya hello");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Enter");
+}
+
+async function fromInvitation(page: Page): Promise<void> {
+  await accept(page);
+  // The second press of a double click.
+  await page.getByRole("button", { name: "Accept" }).click({ force: true });
+}
+
+/** The message goes out at once, and no list has its conversation yet. */
+async function fromCard(page: Page): Promise<void> {
+  await sender(page).click();
+  const card = page.getByRole("dialog");
+  await card.getByRole("textbox").fill("hello");
+  await page.keyboard.press("Enter");
+  await card.waitFor({ state: "detached" });
+}
+
+test.each([
+  ["an accepted invitation", fromInvitation, "acceptInvitation", undefined],
+  ["a person's menu", fromMenu, "openDirectMessage", NEW_ROOM],
+  ["a person's menu during an edit", fromMenuInEdit, "openDirectMessage", NEW_ROOM],
+  ["the quick switcher", fromSwitcher, "openDirectMessage", NEW_ROOM],
+  ["a command", fromCommand, "sendMarkdown", { kind: "Messaged", roomId: NEW_ROOM }],
+  ["a message on a card", fromCard, "roomPlace", { isDirect: true }],
+] as const)("what is typed after %s waits in the conversation's box, and goes into no other room", async (...road) => {
+  const [, ask, request, answer] = road;
+  const core = account(jonas)
+    .answers("previousChannels", [{ kind: "Person", person: person("Tal Stranger") }])
+    .answers("sendToPerson", NEW_ROOM)
+    .answers("editTextOf", "Yes, but I have to leave at eight.")
+    .answers("roomPlace", { isDirect: true });
+  const page = await openPage(core);
+  await messageBox(page).click();
+  const opening = core.holds(request);
+  await ask(page);
+  const { answer: end } = await opening;
+  const sent = core.sent("sendMarkdown").length;
+  await page.keyboard.type("Between us");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("and nobody else");
+  end(answer);
+  expect(await core.asked("rememberRoom")).toEqual([{ kind: "Home" }, NEW_ROOM]);
+  await page.keyboard.type(".");
+  await expect.poll(() => messageBox(page).innerText()).toMatch(/^Between us\s+and nobody else.$/);
+  expect(core.sent("sendMarkdown")).toHaveLength(sent);
+  expect(core.sent("editMessage")).toEqual([]);
+});
+
+test("whoever would rather stay where they are writes on there, and what they wrote for the other waits with them", async () => {
+  const core = account(jonas);
+  const opening = core.holds("openDirectMessage");
+  const page = await openPage(core);
+  await messageBox(page).click();
+  await page.keyboard.type("half a sen");
+  await fromMenu(page);
+  const { answer } = await opening;
+  await page.keyboard.type("Between us");
+  await page.keyboard.press("Escape");
+  await page.keyboard.type("tence");
+  answer(priya.roomId);
+  await page.waitForTimeout(200);
+  expect(await messageBox(page).innerText()).toBe("half a sentence");
+  await row(page, people.priya.displayName).click();
+  await isOpen(page, people.priya.displayName);
+  expect(await messageBox(page).innerText()).toBe("Between us");
+});
+
+test("whoever asks again for somebody goes on with their words, which are for nobody else", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  const [first, , last] = [1, 2, 3].map(() => core.holds("openDirectMessage"));
+  await fromMenu(page);
+  await page.keyboard.type("For Jonas");
+  await fromMenu(page);
+  await page.keyboard.type(" alone");
+  expect(await messageBox(page).innerText()).toBe("For Jonas alone");
+  await fromMenu(page, people.lea);
+  await page.keyboard.type("For Léa");
+  (await first)?.answer(priya.roomId);
+  (await last)?.answer(conversations.lea.roomId);
+  await isOpen(page, people.lea.displayName);
+  expect(await messageBox(page).innerText()).toBe("For Léa");
+  await row(page, people.priya.displayName).click();
+  await isOpen(page, people.priya.displayName);
+  expect(await messageBox(page).innerText()).toBe("For Jonas alone");
+});
+
+test("words for a conversation that can't be made wait until it can, and go into no other room", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  const opening = core.holds("openDirectMessage");
+  await page.getByRole("button", { name: /5 replies/ }).click();
+  await messageBox(page).nth(1).click();
+  await fromMenu(page);
+  const { refuse } = await opening;
+  await page.keyboard.type("Between us");
+  refuse("Forbidden", "not allowed");
+  await page.getByText("Not opened.").first().waitFor();
+  await page.keyboard.type("!");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Stay Here" }).first().click();
+  await page.keyboard.type("half a sentence");
+  expect(await messageBox(page).first().innerText()).toBe("half a sentence");
+
+  // The homeserver may have made it all the same.
+  await page.getByRole("button", { name: "Direct Messages" }).click();
+  await row(page, people.jonas.displayName).click();
+  await isOpen(page, people.jonas.displayName);
+  expect((await messageBox(page).innerText()).trim()).toBe("Between us!");
+  expect(core.sent("sendMarkdown")).toEqual([]);
+});
+
+test("what is typed on the Friends page for a conversation that is to come stands in its box", async () => {
+  const core = account();
+  const opening = core.holds("openDirectMessage");
+  const page = await openPage(core);
+  await messageFriend(page);
+  const { answer } = await opening;
+  await page.keyboard.type("Between us");
+  answer(priya.roomId);
+  await isOpen(page, people.priya.displayName);
+  expect(await messageBox(page).innerText()).toBe("Between us");
+});
+
+test("what is typed after an invitation to a space is for the channel on which that opens", async () => {
+  const { spaceId } = spaces.books;
+  const core = account(jonas)
+    .starts("invitations", [{ kind: "Reset", values: [room("Slow Readers", { isSpace: true, roomId: spaceId })] }])
+    .starts("spaceTree", () => undefined);
+  const page = await openPage(core);
+  const joining = core.holds("acceptInvitation");
+  await accept(page);
+  const { answer } = await joining;
+  await page.keyboard.type("Hello ");
+  answer(undefined);
+  await page.getByRole("heading", { level: 1, name: people.jonas.displayName }).waitFor({ state: "detached" });
+  await page.keyboard.type("all");
+  core.feeds("spaceTree", { ...gardenTree, space: spaces.books }, spaceId);
+  await isOpen(page, "welcome");
+  expect(await messageBox(page).innerText()).toBe("Hello all");
+});
+
+test("the rest of a sentence in a room that its reader has left goes into no other room", async () => {
+  const core = livelyAccount().answers("sendMarkdown", { kind: "Leave" });
+  const page = await openPage(core);
+  await messageBox(page).click();
+  await page.keyboard.type("/leave");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Enter");
+  const leaving = core.holds("leaveRoom");
+  await page.getByRole("dialog").getByRole("button", { name: "Leave", exact: true }).click();
+  const { answer } = await leaving;
+  await page.keyboard.type("Goodbye every");
+  answer(undefined);
+  await messageBox(page).waitFor({ state: "detached" });
+  await page.keyboard.type("body");
+  await page.keyboard.press("Enter");
+  expect(core.sent("sendMarkdown").map(([, text]) => text)).toEqual(["/leave"]);
+});
+
+/** Somebody puts the reader out of the open channel. */
+async function putOut(page: Page, core: ReturnType<typeof livelyAccount>): Promise<void> {
+  core
+    .answers("roomPlace", undefined)
+    .answers("removal", { by: people.lea.displayName, roomName: "seedlings" })
+    .feeds("spaceTree", { ...gardenTree, categories: [] }, spaces.garden.spaceId);
+  await page.getByText(/removed you from seedlings/).waitFor();
+}
+
+test("who is put out between two sentences writes the second one to nobody else", async () => {
+  const core = livelyAccount().answers("sendMarkdown", { kind: "Sent" });
+  const page = await openPage(core);
+  await messageBox(page).click();
+  await page.keyboard.type("First");
+  await page.keyboard.press("Enter");
+  await putOut(page, core);
+  await page.keyboard.type("Second");
+  await page.keyboard.press("Enter");
+  await page.getByRole("region", { name: "Friends" }).waitFor();
+  expect(core.sent("sendMarkdown").map(([, text]) => text)).toEqual(["First"]);
+});
+
+test.each([
+  ["a look into the quick switcher", lookIntoSwitcher],
+  ["being put out of the open channel", putOut],
+])("%s doesn't end the wait for a conversation", async (_, meanwhile) => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  const opening = core.holds("openDirectMessage");
+  await fromMenu(page);
+  const { answer } = await opening;
+  await meanwhile(page, core);
+  await page.keyboard.type("Between");
+  answer(jonas.roomId);
+  await isOpen(page, people.jonas.displayName);
+  await page.keyboard.type(" us");
+  expect(await messageBox(page).innerText()).toBe("Between us");
+});
+
+async function lookIntoSwitcher(page: Page): Promise<void> {
+  await page.keyboard.press("Control+k");
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.type("har");
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+}
+
+test("the rest of a sentence in a space that its reader has left goes into no conversation", async () => {
+  const core = livelyAccount();
+  core.answers("rememberedPlaces", {
+    shown: { kind: "Space", spaceId: spaces.garden.spaceId },
+    spaceRooms: { [spaces.garden.spaceId]: rooms.seedlings.roomId },
+    homeRoomId: priya.roomId,
+  });
+  const page = await openPage(core);
+  const leaving = core.holds("leaveSpace");
+  await page.getByRole("button", { name: spaces.garden.displayName }).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Leave Space" }).click();
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /^Leave/ })
+    .click();
+  const { answer } = await leaving;
+  await page.keyboard.type("Goodbye every");
+  answer(undefined);
+  await messageBox(page).waitFor({ state: "detached" });
+  await page.keyboard.type("body");
+  await page.keyboard.press("Enter");
+  expect(core.sent("sendMarkdown")).toEqual([]);
 });

@@ -4,13 +4,12 @@ import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { stillThere } from "../../../common/core/places/still-there.ts";
 import { PERMALINK_HOST } from "../../../shared/markup/document.ts";
-import { landLater } from "./landing.ts";
 
 /** Follows the links of messages, by the rule of `stillThere`: a room that the reader isn't in is offered to them. */
 export function linkFollowing(
   core: Pick<Core, "linkedRoom">,
   chosenPlace: ChosenPlaceStore,
-  opener: Pick<RoomOpener, "open" | "openMessage">,
+  opener: Pick<RoomOpener, "later" | "openMessage">,
   offer: (address: string) => void,
 ): FollowLink {
   return async (address) => {
@@ -21,7 +20,7 @@ export function linkFollowing(
     const { joined, message } = linked;
     if (!isStillThere()) return true;
     if (message) await opener.openMessage(message);
-    else if (joined) await landLater(chosenPlace, opener)(joined);
+    else if (joined) await opener.later()(joined);
     else offer(address);
     return true;
   };

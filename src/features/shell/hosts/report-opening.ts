@@ -47,7 +47,7 @@ export async function openReport(host: ReportHost, toast: ShowToast): Promise<vo
     return;
   }
   // Under the settings, whatever the reader writes in them is left alone.
-  const open = areSettingsOpen() ? opener.open(roomId) : openLater(roomId);
+  const open = areSettingsOpen() ? opener.open(roomId) : openLater({ roomId, isSpace: false });
   if (isStillIdle()) closeSettings();
   if (await open) return;
   logger.warn("the report conversation is in no channel list yet", { roomId });

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { FollowLink, LandLater } from "../../../common/controls/room-menus/room-requests.ts";
+import type { FollowLink } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
@@ -9,7 +9,6 @@ import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import { EditGroupHost, type EditGroupRequest, useEditGroupRequest } from "../../room-settings/edit-group.tsx";
 import { InviteHost, type InviteRequest, useInviteRequest } from "./invite-host.tsx";
 import { JoiningHost, type JoiningRequest, useJoiningRequest } from "./joining-host.tsx";
-import { landLater } from "./landing.ts";
 import { linkFollowing } from "./link-following.ts";
 import { MessageHost, type MessageRequest, useMessageRequest } from "./message-host.tsx";
 import { RoomSettingsHost, type RoomSettingsRequest, useRoomSettingsRequest } from "./room-settings-host.tsx";
@@ -21,12 +20,10 @@ export interface RoomDialogRequests {
   readonly inviting: InviteRequest;
   readonly messaging: MessageRequest;
   readonly editing: EditGroupRequest;
-  readonly landLater: LandLater;
   readonly followLink: FollowLink;
 }
 
 export function useRoomDialogs(core: Core, chosenPlace: ChosenPlaceStore, opener: RoomOpener): RoomDialogRequests {
-  const [landingOf] = useState<LandLater>(() => () => landLater(chosenPlace, opener));
   const joining = useJoiningRequest(core);
   const [followLink] = useState(() => linkFollowing(core, chosenPlace, opener, joining.findToJoin));
   return {
@@ -35,7 +32,6 @@ export function useRoomDialogs(core: Core, chosenPlace: ChosenPlaceStore, opener
     inviting: useInviteRequest(core, chosenPlace),
     messaging: useMessageRequest(core),
     editing: useEditGroupRequest(),
-    landLater: landingOf,
     followLink,
   };
 }
@@ -68,7 +64,7 @@ export function RoomDialogs({ dialogs, objectUrls, notifications, shown }: RoomD
         inviting={inviting}
         chosenPlace={chosenPlace}
       />
-      <JoiningHost request={joining} core={core} chosenPlace={chosenPlace} landLater={dialogs.landLater} />
+      <JoiningHost request={joining} core={core} chosenPlace={chosenPlace} landLater={opener.later} />
     </>
   );
 }

@@ -23,6 +23,7 @@ import { contentOf } from "../content-kind.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
 import { CaughtFocus } from "../room/caught-focus.tsx";
 import { RoomContent } from "../room/room-content.tsx";
+import { ComingWords } from "./coming-words.tsx";
 import styles from "./content-area.module.css";
 import { EmptyPlace } from "./empty-place.tsx";
 
@@ -80,7 +81,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
         core={core}
         notices={notices}
         onJoin={props.findToJoin}
-        onOpen={(joined) => requests.landLater()(joined)}
+        onOpen={(joined) => void profileHost.opening.later()(joined)}
       />
     );
   }
@@ -88,6 +89,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
     return (
       <>
         <FriendsPage core={core} notices={notices} menuFor={props.profileMenuFor} actions={friendActions} />
+        <ComingWords core={core} opener={profileHost.opening} />
         <CaughtFocus onLost={toList} />
       </>
     );
@@ -111,12 +113,13 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
       <div>{notices}</div>
       {chosen && (
         <EmptyPlace
-          {...{ core, chosenPlace, toList }}
+          {...{ core, toList }}
           leftTexts={props.composing.leftTexts}
           place={chosen.place}
           onCreateChannel={requests.createChannel}
         />
       )}
+      <ComingWords core={core} opener={profileHost.opening} />
     </div>
   );
 });

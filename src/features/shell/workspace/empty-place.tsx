@@ -1,11 +1,10 @@
-import { useCallback, useRef } from "react";
+import { useRef } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import type { RichTextEditorHandle } from "../../../common/controls/editor/rich-text-editor.tsx";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import { useAddRoomsRight } from "../../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../../common/core/core.ts";
-import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import { isSamePlace, listTitleOf } from "../../../common/core/places/places.ts";
+import { listTitleOf, placeName } from "../../../common/core/places/places.ts";
 import { roomListsOf } from "../../../common/core/places/room-lists.ts";
 import { hasHadInput } from "../../../common/core/reader-input.ts";
 import type { LeftTexts } from "../../../common/core/timeline/left-texts.ts";
@@ -25,7 +24,6 @@ function hasJoinable(core: Core, place: Place): boolean {
 
 interface EmptyPlaceProps {
   readonly core: Core;
-  readonly chosenPlace: ChosenPlaceStore;
   readonly leftTexts: LeftTexts;
   readonly place: Place;
   readonly onCreateChannel: RoomRequests["createChannel"];
@@ -33,7 +31,7 @@ interface EmptyPlaceProps {
 }
 
 /** A place without an open room: its list is still to come, or has none, and the reader is offered to make one. */
-export function EmptyPlace({ core, chosenPlace, leftTexts, place, onCreateChannel, toList }: EmptyPlaceProps) {
+export function EmptyPlace({ core, leftTexts, place, onCreateChannel, toList }: EmptyPlaceProps) {
   const rail = useStore(core.rail);
   const list = useStore<unknown>(place.kind === "Space" ? core.spaceTree(place.spaceId) : core.roomsByName);
   // Its first channel would be open.
@@ -43,10 +41,6 @@ export function EmptyPlace({ core, chosenPlace, leftTexts, place, onCreateChanne
     () => !hasNone,
     () => box.current?.focus(),
   );
-  const opened = useCallback(() => {
-    const chosen = chosenPlace.snapshot();
-    return chosen && isSamePlace(chosen.place, place) ? chosen.roomId : undefined;
-  }, [chosenPlace, place]);
   return (
     <>
       {/* Whoever came here by the rail stays there, and hears what they came to. The region is there before its words. */}
@@ -64,13 +58,7 @@ export function EmptyPlace({ core, chosenPlace, leftTexts, place, onCreateChanne
           </>
         )}
       </div>
-      {!hasNone && (
-        <EarlyBox
-          key={place.kind === "Space" ? place.spaceId : place.kind}
-          ref={box}
-          {...{ core, leftTexts, opened }}
-        />
-      )}
+      {!hasNone && <EarlyBox ref={box} core={core} words={leftTexts.early(placeName(place))} />}
     </>
   );
 }

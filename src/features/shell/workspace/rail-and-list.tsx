@@ -1,7 +1,6 @@
 import { memo, type Ref } from "react";
 import { KeptView } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
-import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { ExploreSidebar } from "../../joining/explore-sidebar.tsx";
 import { SpaceRail } from "../../rail/space-rail.tsx";
@@ -11,13 +10,12 @@ import styles from "./workspace.module.css";
 
 interface RailAndListProps extends ChannelListProps {
   readonly explore: ExploreShown;
-  readonly opener: RoomOpener;
   readonly listRef: Ref<HTMLDivElement>;
 }
 
 /** The places, and what the chosen one lists. */
-export const RailAndList = memo(function RailAndList({ explore, opener, listRef, ...list }: RailAndListProps) {
-  const { core, chosenPlace, requests } = list;
+export const RailAndList = memo(function RailAndList({ explore, listRef, ...list }: RailAndListProps) {
+  const { core, chosenPlace, opener, requests } = list;
   const shown = useStore(explore);
   const chosen = useStore(chosenPlace);
   const kept = chosen && !shown ? JSON.stringify([chosen.place, chosen.roomId]) : undefined;

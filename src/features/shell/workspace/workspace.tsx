@@ -71,8 +71,8 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const { leftTexts } = composing;
   useEffect(() => {
     const tell = (removal: Removal): void => toast({ kind: "Result", text: removalText(removal) });
-    return new ListFollowing(core, { chosenPlace, leftTexts }, tell).start();
-  }, [core, chosenPlace, leftTexts, toast]);
+    return new ListFollowing(core, { chosenPlace, leftTexts }, opener, tell).start();
+  }, [core, chosenPlace, leftTexts, opener, toast]);
   // What the window was left with stands until the place is known too: without that there would be nothing to see.
   const hasPlace = useStorePart(chosenPlace, (chosen) => chosen !== undefined);
   const isCovered = readerDialogs.settingsOpen || dialogs.settings.asked !== undefined;
@@ -166,7 +166,7 @@ function hostsOf(
 
 /** The one record through which lists, menus and headers open people and the dialogues about rooms. */
 function roomRequestsOf(people: PeopleOperations, dialogs: RoomDialogRequests): RoomRequests {
-  const { settings, joining, inviting, messaging, editing, landLater, followLink } = dialogs;
+  const { settings, joining, inviting, messaging, editing, followLink } = dialogs;
   return {
     openProfile: people.actions.openCard,
     inviteToGroup: messaging.inviteToGroup,
@@ -181,7 +181,6 @@ function roomRequestsOf(people: PeopleOperations, dialogs: RoomDialogRequests): 
     createCategory: joining.createCategory,
     editSpaceProfile: people.editSpaceProfile,
     changeNickname: people.openNickname,
-    landLater,
     followLink,
   };
 }
