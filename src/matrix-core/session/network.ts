@@ -15,6 +15,7 @@ export class Network {
   #isTrusted = true;
   #outages = 0;
   #heardAt = 0;
+  #tookMs = 0;
 
   /** When the homeserver was last heard of, by `performance.now()`. */
   get heardAt(): number {
@@ -61,6 +62,15 @@ export class Network {
   /** How many outages are over: only a sync answer after the last one tells what others did until then. */
   get outages(): number {
     return this.#outages;
+  }
+
+  /** How long the homeserver takes for what needs no thought, as far as that is known. */
+  get tookMs(): number {
+    return this.#tookMs;
+  }
+
+  took(ms: number): void {
+    this.#tookMs = ms;
   }
 
   /** Whether the homeserver's certificate was good when it was last asked. */

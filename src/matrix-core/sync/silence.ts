@@ -5,6 +5,8 @@ import type { Network } from "../session/network.ts";
 /** How late an answer may be before the homeserver is asked whether it is there, and how long it may take to say so. */
 const LATE_MS = 500;
 const SILENCE_MS = 2000;
+/** For one that was late with its last answer too. */
+const LONGEST_SILENCE_MS = 15_000;
 
 /**
  * Watches the homeserver's heartbeat until `end`: tells by its signal when nothing at all is heard any more, though it
@@ -26,10 +28,11 @@ export function silenceOf(
       if (end.aborted || (quietFor() < pollMs && !doubt.aborted)) continue;
       // It may have much to look up. What needs no thought it answers all the same.
       const asked = performance.now();
+      const patienceMs = Math.min(LONGEST_SILENCE_MS, Math.max(SILENCE_MS, 1.5 * network.tookMs));
       versions().catch(() => undefined);
-      await pause(SILENCE_MS, end);
+      await pause(patienceMs, end);
       // Who was busy themselves may have an answer that they have not looked at yet.
-      const wasBusy = performance.now() - asked > SILENCE_MS + LATE_MS;
+      const wasBusy = performance.now() - asked > patienceMs + LATE_MS;
       if (end.aborted || wasBusy || network.heardAt >= asked) continue;
       network.silent();
       return silence.abort();

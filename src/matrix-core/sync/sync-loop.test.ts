@@ -27,6 +27,7 @@ let states: string[];
 let network: Network;
 /** Whether the homeserver says that it is there. */
 let isThere: boolean;
+let versionsMs: number;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -35,6 +36,7 @@ beforeEach(() => {
   states = [];
   network = new Network();
   isThere = false;
+  versionsMs = 0;
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -53,6 +55,7 @@ function run(begin?: Promise<void>) {
       polls.push({ since, timeout, limitMs, answer, fail: reject });
     });
   const versions = async () => {
+    if (versionsMs > 0) await new Promise((answered) => setTimeout(answered, versionsMs));
     if (isThere) network.answered();
     return {};
   };
@@ -238,6 +241,27 @@ test("a homeserver that says nothing any more is out of reach within ten seconds
   network.late();
   await passes(3000);
   expect(states.at(-1)).toBe("Offline");
+  await loop.stop();
+});
+
+test("a homeserver that is late with every answer is taken for silent once, and not again", async () => {
+  versionsMs = 5000;
+  const loop = run();
+  await passes(0);
+  polls[0]?.answer();
+  await passes(1000);
+  network.late();
+  await passes(3000);
+  expect(states.at(-1)).toBe("Offline");
+  await passes(5000);
+  polls.at(-1)?.answer();
+  await passes(0);
+  for (let question = 0; question < 3; question += 1) {
+    network.late();
+    await passes(5000);
+    network.answered();
+  }
+  expect(states).toEqual(["Running", "Offline", "Running"]);
   await loop.stop();
 });
 
