@@ -395,7 +395,7 @@ export class Outbox {
       if (!isOut && mayPass(error, tries.Fault, Date.now() - message.time)) {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         tries[hitch] += 1;
-        if (hitch === "Offline") this.#waitsUntil = undefined;
+        if (error instanceof HomeserverError && error.mayBeDone) this.#waitsUntil = undefined;
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
         // What waits for people takes long from the start.
         const takesLong = error instanceof UnreadableError || Date.now() + ms - message.time > PATIENCE_MS;

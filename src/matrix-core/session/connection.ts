@@ -73,7 +73,7 @@ export function connect(options: ConnectionOptions): Connection {
         await answer.body?.cancel();
         throw new Error("something on the way answered in the homeserver's place");
       }
-      network.answered();
+      network.answered(answer.status < 500);
       return answer;
     } catch (error) {
       if (isBadCertificate(error)) network.distrusted();

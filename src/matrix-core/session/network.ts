@@ -99,11 +99,11 @@ export class Network {
     this.#heardAt = performance.now();
   }
 
-  /** The homeserver answered, whatever it said. */
-  answered(): void {
+  /** Something answered: the homeserver, whatever it said, or only what stands before it. */
+  answered(isWorking = true): void {
     this.heard();
     this.#isTrusted = true;
-    if (this.#isOut) this.back();
+    if (this.#isOut && isWorking) this.back();
   }
 
   /** The homeserver may be within reach again: whoever waits for that tries now. */

@@ -366,6 +366,28 @@ test("a homeserver that refuses the whole account too is not asked for it again 
   await loop.stop();
 });
 
+test("a failing homeserver is asked for news as soon as it answers something else, but once alone where that fails too", async () => {
+  const loop = run();
+  const fail = async (): Promise<void> => {
+    polls.at(-1)?.fail(new HomeserverError({ kind: "Server", status: 502, message: "bad gateway" }));
+    network.answered(false);
+    await passes(0);
+  };
+  await passes(0);
+  await fail();
+  expect(polls).toHaveLength(1);
+  network.answered();
+  await passes(0);
+  expect([polls.length, network.outages]).toEqual([2, 1]);
+  await fail();
+  network.answered();
+  await passes(0);
+  expect([polls.length, network.outages]).toEqual([2, 2]);
+  await passes(1000);
+  expect(polls).toHaveLength(3);
+  await loop.stop();
+});
+
 test("the log names each cause of a failing sync once, also behind an outage", async () => {
   const told: unknown[] = [];
   const endLog = startLog(({ level, fields }) => level === "warn" && told.push(reasonOf(fields.error)));

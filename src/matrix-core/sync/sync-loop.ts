@@ -67,6 +67,8 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
   let answeredAt = Number.NEGATIVE_INFINITY;
   /** Why the last request failed; none after an answer. */
   let failure: string | undefined;
+  /** What fails before this was asked early, as something else was answered. */
+  let earlyUntil = 0;
 
   let state: SyncState = "Idle";
   const setState = (next: SyncState): void => {
@@ -127,10 +129,14 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     // What fails after an outage is often something else than the outage.
     if (reason !== failure) log.warn("a sync failed", { error });
     failure = reason;
-    const waitMs = pace.failed(error);
+    const wasEarly = !isOffline && performance.now() < earlyUntil;
+    const waitMs = pace.failed(error, wasEarly);
+    earlyUntil = performance.now() + waitMs / 2;
     setState(!isOffline ? "Error" : network.isTrusted ? "Offline" : "Untrusted");
-    if (isOffline) network.missed();
-    await (isOffline ? network.wait(waitMs, stopping.signal) : pause(waitMs, stopping.signal));
+    // What stands before a homeserver may answer for one that is out of reach.
+    const isOut = error instanceof HomeserverError && error.mayBeDone;
+    if (isOut) network.missed();
+    await (isOut && !wasEarly ? network.wait(waitMs, stopping.signal) : pause(waitMs, stopping.signal));
   };
 
   const run = async (): Promise<void> => {
