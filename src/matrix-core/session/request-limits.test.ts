@@ -94,3 +94,23 @@ test("what the encryption layer sent in an outage that only swallowed it goes ou
   await vi.advanceTimersByTimeAsync(1);
   expect([lost.tries.length, answered.tries.length, answered.tries[0]?.signal.aborted]).toEqual([2, 1, false]);
 });
+
+test.each([
+  ["GET /rooms/!a/members", [true, false]],
+  ["POST /keys/query", [true, false]],
+  ["PUT /rooms/!a/send/m.room.message/1", [true, false]],
+  ["POST /join/!a", [true, false]],
+  ["PUT /rooms/!a/state/m.room.name/", [false]],
+])(
+  "%s is made once more beside itself where it can be, while the homeserver answers others",
+  async (request, areEnded) => {
+    const { network, tries } = ask(request);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(tries).toHaveLength(1);
+    network.answered();
+    await vi.advanceTimersByTimeAsync(1000);
+    tries.at(-1)?.answer();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(tries.map(({ signal }) => signal.aborted)).toEqual(areEnded);
+  },
+);

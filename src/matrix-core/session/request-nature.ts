@@ -21,6 +21,9 @@ export const VERIFICATION_STEP =
 /** Questions that are too long for an address. */
 const ASKED_BY_POST = /\/(search|publicRooms)$/;
 
+/** What is done once however often it is sent: what goes out under a name of its own, and a join. */
+const DONE_ONCE = /\/(rooms\/[^/]+\/(send|redact)\/[^/]+\/[^/]+|join\/[^/]+)$/;
+
 export const pathOf = (resource: Parameters<typeof fetch>[0]): string => new URL(String(resource)).pathname;
 
 /** What a request is like, which decides for how long its answer is awaited. */
@@ -29,3 +32,7 @@ export function natureOf(path: string, method: string | undefined): Nature {
   if (ENCRYPTION.test(path) || VERIFICATION_STEP.test(path)) return "Encryption";
   return method === "GET" || ASKED_BY_POST.test(path) ? "Question" : "Change";
 }
+
+/** Whether a request can be made once more beside itself. */
+export const isRepeatable = (path: string, nature: Nature): boolean =>
+  nature === "Question" || nature === "Encryption" || DONE_ONCE.test(path);
