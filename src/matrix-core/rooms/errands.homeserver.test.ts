@@ -840,6 +840,24 @@ test("a ban that the app's end held up goes before what its moderator does next"
   await change;
 });
 
+test("a ban that waits also comes about for whom another moderator has kicked meanwhile, and who is back", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const otto = await person("otto");
+  const house = await kim.createRoom({ open: true });
+  await Promise.all([ada, otto].map((guest) => guest.join(house)));
+  await vi.waitFor(async () => expect((await reader.personRights(house, otto.userId)).outranks).toBe(true));
+  await reader.setPersonRole(house, otto.userId, "Moderator");
+  const body = { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 3000 };
+  proxy.intercept((_, path) => (path.endsWith("/ban") ? { status: 429, body } : undefined));
+  const banned = reader.ban(house, ada.userId);
+  await vi.waitFor(() => expect(proxy.requests.some((one) => one.endsWith("/ban"))).toBe(true));
+  proxy.intercept(undefined);
+  await new Phone(otto).moderate("kick", house, ada.userId);
+  await ada.join(house);
+  await banned;
+  expect(await new Phone(kim).membership(house, ada.userId)).toBe("ban");
+});
+
 test("people are kicked and banned in the order in which their moderator asked for it", async () => {
   const { proxy, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

@@ -111,9 +111,11 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     stands: ({ roomId, userId }) => rooms.memberIn(roomId, userId)?.event.event_id || undefined,
-    isDecision({ roomId, userId }) {
+    isDecision({ roomId, userId, verdict }) {
       const member = rooms.memberIn(roomId, userId);
-      return member !== undefined && isVerdict(member.event);
+      // Whom another moderator has only kicked can come back, which the reader's ban is to end.
+      const isOpenAfterKick = (by: unknown): boolean => verdict === "ban" && by !== ownId;
+      return member !== undefined && isVerdict(member.event, isOpenAfterKick);
     },
     show: ({ roomId, userId }) => showGone(context, roomId, userId),
     // Whoever it befalls goes on in the room until then.
@@ -216,9 +218,15 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
  * Whether an event decides if somebody is in a room. Whoever takes another name, or comes and goes by themselves, decides
  * nothing about that.
  */
-function isVerdict({ sender, state_key, content, unsigned = {} }: MatrixEvent): boolean {
-  if (sender !== state_key) return true;
+function isVerdict(
+  { sender, state_key, content, unsigned = {} }: MatrixEvent,
+  isOpenAfterKick: (by: unknown) => boolean,
+): boolean {
   const { prev_content: earlier, prev_sender: by } = unsigned;
+  if (sender !== state_key) {
+    const isKick = content.membership === "leave" && earlier?.membership !== "ban";
+    return !(isKick && isOpenAfterKick(sender));
+  }
   const isReturn = content.membership === "join" && earlier?.membership !== "join";
-  return isReturn && (earlier?.membership === "invite" || (by !== undefined && by !== sender));
+  return isReturn && (earlier?.membership === "invite" || (by !== undefined && by !== sender && !isOpenAfterKick(by)));
 }
