@@ -1,8 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
+import { coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type Registration, TestAccount } from "../../testing/homeserver.ts";
 import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { followRoom } from "../../testing/open-messages.ts";
 import { Phone } from "../../testing/phone.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import { latest, type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
@@ -741,6 +743,25 @@ test("what the reader decides again after the next start counts, though others h
   await next.sync();
   await banned;
   expect(await phone.membership(space, ada.userId)).toBe("ban");
+});
+
+test("a ban that still waits is lifted by its command, and then doesn't come", async () => {
+  const [proxy, kim, ada] = [await openHomeserverProxy(inject("homeserver")), await person("kim"), await person("ada")];
+  onTestFinished(() => proxy.close());
+  const house = await kim.createRoom({ open: true });
+  await ada.join(house);
+  const folder = coreFolder();
+  onTestFinished(folder.remove);
+  const core = await (await folder.open()).loginWithPassword(proxy.address, kim.userName, kim.password);
+  const box = (await followRoom(core, house)).timeline.composer();
+  const body = { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 3000 };
+  proxy.intercept((_, path) => (path.endsWith("/ban") ? { status: 429, body } : undefined));
+  const banned = core.ban(house, ada.userId);
+  await vi.waitFor(() => expect(proxy.requests.some((one) => one.endsWith("/ban"))).toBe(true));
+  expect(await box.send(`/unban ${ada.userId}`)).toMatchObject({ kind: "Moderate", userId: ada.userId });
+  proxy.intercept(undefined);
+  await Promise.all([banned, core.unban(house, ada.userId)]);
+  expect(await new Phone(kim).membership(house, ada.userId)).toBe("join");
 });
 
 test("what the reader did right before counts as nobody else's decision, though the sync tells of it only later", async () => {

@@ -24,7 +24,7 @@ import {
 } from "../events/power-levels.ts";
 import { viewRoom } from "../events/room-view.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
-import { openErrands } from "../session/errands.ts";
+import { notedErrands, openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import { changeState, learnMember, showGone, showState } from "../sync/own-step.ts";
@@ -46,8 +46,15 @@ type Grant = { readonly roomId: string; readonly role: Role } & (
   | { readonly action: RoomAction }
 );
 
+const VERDICTS = "verdicts";
 const POWER_LEVELS = "m.room.power_levels";
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
+
+/** Whom the reader has banned from a room without the homeserver having heard of it yet. */
+export const bansOnTheirWay = (files: Parameters<typeof notedErrands>[0], roomId: string): readonly string[] =>
+  notedErrands<Judgement>(files, VERDICTS)
+    .filter(({ ask }) => ask.roomId === roomId && ask.verdict === "ban")
+    .map(({ ask }) => ask.userId);
 
 /** What may be done to members, and which role may do what. */
 export function moderationOperations(context: SessionContext, takeBack: Invitations["takeBack"]) {
@@ -107,7 +114,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       ? ROLES.filter((role) => ROLE_LEVELS[role] <= levelOf(powers, ownId))
       : [];
 
-  const verdicts = openErrands<Judgement>(context, "verdicts", {
+  const verdicts = openErrands<Judgement>(context, VERDICTS, {
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     stands: ({ roomId, userId }) => rooms.memberIn(roomId, userId)?.event.event_id || undefined,

@@ -45,6 +45,8 @@ export async function putOut(
     const told = await toldMembership(context, roomId, userId).catch(() => undefined);
     // Somebody has banned them meanwhile, of which the sync tells.
     if (verdict === "kick" && told === "ban") return;
+    // The ban had yet to go out, and no longer does.
+    if (verdict === "unban" && isInside(told)) return;
     // It is done all the same where only the answer was lost, or they have left by themselves.
     if (told !== membership) throw error;
   }
