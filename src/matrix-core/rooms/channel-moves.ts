@@ -3,7 +3,7 @@ import { Logger } from "../../shared/log.ts";
 import { mayWriteState, powersIn } from "../events/power-levels.ts";
 import { texts } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
-import { type Errand, openErrands } from "../session/errands.ts";
+import { type Errand, notedErrands, openErrands } from "../session/errands.ts";
 import { whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
@@ -13,6 +13,7 @@ import { listsOf } from "./space-map.ts";
 
 const log = new Logger("matrix-core/rooms/channel-moves");
 
+const MOVES = "channel-moves";
 const CHILD = "m.space.child";
 const PARENT = "m.space.parent";
 /** So long the sync may take to tell of what others did at the same moment. */
@@ -22,6 +23,8 @@ interface Move {
   readonly channelId: string;
   readonly fromId: string;
   readonly toId: string;
+  /** Where moves that this one takes the place of may have left it, too. */
+  readonly otherIds?: readonly string[];
 }
 
 /** Moves a channel from one place of its space to another. */
@@ -52,7 +55,7 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
 
   /** The channel joins its new place before it leaves the old one, so that no failure loses it. */
   const move = async (asked: Move, errand: Errand): Promise<void> => {
-    const { channelId, toId } = asked;
+    const { channelId, toId, otherIds = [] } = asked;
     const by = errand.context;
     const isThere = (): boolean => isListedBy(toId, channelId);
     if (errand.cause === "Left" && !(await cameAbout(errand, book, isThere))) return;
@@ -70,6 +73,10 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
       await whereRefusedForGood(() => writeState(by, toId, CHILD, channelId, {}))(error);
       throw error;
     });
+    for (const id of otherIds) if (isListedBy(id, channelId)) await writeState(by, id, CHILD, channelId, {});
+    // Somebody has moved it back while that had to wait: it would stand nowhere.
+    const isLost = ![toId, ...places].some((id) => isListedBy(id, channelId)) && book.joined(channelId) !== undefined;
+    if (isLost) await writeState(by, toId, CHILD, channelId, child);
     void standOnce(errand, channelId, toId);
     const channel = rooms.numberOf(channelId);
     const powers = channel !== undefined && powersIn(rooms, channel);
@@ -81,7 +88,7 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
       log.debug("a moved channel could not name its new place", { channelId, error });
     }
   };
-  const errands = openErrands<Move>(context, "channel-moves", {
+  const errands = openErrands<Move>(context, MOVES, {
     looksBack: true,
     about: ({ channelId }) => channelId,
     // Somebody may have moved it since, also back to where it was. Half a move is finished.
@@ -97,6 +104,9 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
     if (!placesAround(toId).includes(fromId)) {
       throw new CoreError({ kind: "InvalidSetting", message: "the category is not in the space" });
     }
-    await errands.run({ channelId, fromId, toId });
+    const before = notedErrands<Move>(context, MOVES).filter(({ ask }) => ask.channelId === channelId);
+    const places = before.flatMap(({ ask }) => [ask.fromId, ask.toId, ...(ask.otherIds ?? [])]);
+    const otherIds = [...new Set(places).difference(new Set([fromId, toId]))];
+    await errands.run({ channelId, fromId, toId, otherIds });
   };
 }

@@ -491,6 +491,39 @@ test("a channel that two people move in the same moment stands in one place", as
   await vi.waitFor(async () => expect((await listed()).filter(Boolean)).toHaveLength(1));
 });
 
+test("a channel that is moved on while its first move has to wait stands in one place", async () => {
+  const { proxy, kim, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  const places = [space, await reader.createCategory(space, "Games"), await reader.createCategory(space, "Evenings")];
+  const [, games = "", evenings = ""] = places;
+  const chess = await reader.createChannel(space, "chess", "SpaceMembers");
+  const failed = failFirst(proxy, inSpace({ reader, space, games, chess }), "Refused");
+  const moved = reader.moveChannel(chess, space, games);
+  await failed;
+  await Promise.all([moved, reader.moveChannel(chess, games, evenings)]);
+  expect(await placesOf(kim, chess, places)).toEqual([false, false, true]);
+});
+
+test("a channel that the phone moves back while it has yet to leave its old place is not lost", async () => {
+  const { proxy, kim, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  const games = await reader.createCategory(space, "Games");
+  const chess = await reader.createChannel(space, "chess", "SpaceMembers");
+  const leaving = inSpace({ reader, space, games, chess });
+  const held = Promise.withResolvers<void>();
+  proxy.intercept((method, path) => {
+    if (!leaving.test(`${method} ${decodeURIComponent(path)}`)) return undefined;
+    held.resolve();
+    return { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 2000 } };
+  });
+  const moved = reader.moveChannel(chess, space, games);
+  await held.promise;
+  proxy.intercept(undefined);
+  await kim.putState(games, "m.space.child", chess, {});
+  await moved;
+  expect(await placesOf(kim, chess, [space, games])).toContain(true);
+});
+
 test("of what two moderators decide in the same moment both holds", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const [one, other] = [await syncedReader(kim), await syncedReader(ada)];
