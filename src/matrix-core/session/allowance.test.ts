@@ -44,6 +44,21 @@ test("invites many people to a channel and its space, and nobody's own allowance
   expect(invited).toHaveLength(32);
 });
 
+test("invites somebody while much else waits, and their allowance doesn't run out either", async () => {
+  const [events, ofPerson] = [limitOf(10, 5000), limitOf(5, 333_000)];
+  const allowance = new Allowance();
+  const ask = (what: string, request: () => void) =>
+    allowance.ask(kindOf("POST", `/rooms/!a/${what}`), false, async () => request());
+  const all = Array.from({ length: 25 }, () => ask("kick", events));
+  await vi.advanceTimersByTimeAsync(1000);
+  const invited = ask("invite", () => {
+    ofPerson();
+    events();
+  });
+  all.push(invited);
+  await Promise.all([vi.advanceTimersByTimeAsync(100_000), ...all]);
+});
+
 test("lets the reader's own go first, and holds up nothing of another kind", async () => {
   const [joins, done] = [limitOf(2, 10_000), [] as string[]];
   const waits: number[] = [];

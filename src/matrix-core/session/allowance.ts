@@ -88,12 +88,14 @@ export class Allowance {
     isUrgent = false,
   ): Promise<Answer> {
     const limit = this.#limit(kind);
+    // An invitation is an event too; refused as one, it would count against the invited person all the same.
+    const limits = kind === INVITATION ? [limit, this.#limit(EVENT)] : [limit];
     const end = AbortSignal.any([signal, this.#closing]);
     let askedMs = 0;
     this.#lastPlace += 1;
     const place = this.#lastPlace;
     for (;;) {
-      await (isBackground ? this.#gap(limit, end) : this.#turn(limit, isUrgent, place, end));
+      for (const one of limits) await (isBackground ? this.#gap(one, end) : this.#turn(one, isUrgent, place, end));
       throwIfEnded(end);
       try {
         const answer = await request();
@@ -237,6 +239,7 @@ function throwIfEnded(end: AbortSignal): void {
   if (end.aborted) throw new HomeserverError({ kind: "Network", message: "the homeserver was not asked in time" });
 }
 
+const EVENT = "event";
 const INVITATION = "invitation";
 const JOIN = "join";
 
@@ -246,5 +249,5 @@ export function kindOf(method: string, path: string): string {
   if (method !== "GET" && /^\/rooms\/[^/]+\/(invite$|state\/m\.room\.member\/)/.test(path)) return INVITATION;
   const isEvent =
     method !== "GET" && /^\/(profile|rooms\/[^/]+\/(send|state|redact|leave|kick|ban|unban))\b/.test(path);
-  return isEvent ? "event" : `${method} ${path.split("/")[1]}`;
+  return isEvent ? EVENT : `${method} ${path.split("/")[1]}`;
 }
