@@ -224,6 +224,25 @@ test("a new name or picture of the reader's reads nothing in rooms that they hav
   expect(waiting()).toEqual({ isUnread: true, messages: 1, mentions: 0 });
 });
 
+test("nothing waits for whoever comes back to a room that was written before", () => {
+  const { room, context, take, waiting } = ruledRoom();
+  const seen = said("Bye for now");
+  const receipt = { type: "m.read", thread: "", eventId: seen.event_id, time: seen.origin_server_ts } as const;
+  const back = said("", {
+    type: "m.room.member",
+    sender: context.userId,
+    state_key: context.userId,
+    content: { membership: "join" },
+    unsigned: { prev_content: { membership: "invite" } },
+  });
+  take({ event: seen });
+  context.rooms.setReceipt(room, context.userId, receipt);
+  take({ event: said("Now that Kim is gone...") });
+  context.rooms.setState(room, back);
+  take({ event: back }, { event: said("Welcome back") });
+  expect(waiting().messages).toBe(1);
+});
+
 test("of what was found in a gap only that was read which the reader's receipt stands at, or after", () => {
   const { context, room, close } = offlineRoom();
   onTestFinished(close);

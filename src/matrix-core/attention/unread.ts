@@ -29,6 +29,13 @@ export const IS_MESSAGE = `(type IN ('m.room.message', 'm.room.encrypted', 'm.st
 /** A sender's clock may be ahead by a time zone. What is later than this by its reader's receipt was not sent then. */
 const AHEAD_MS = 24 * 3_600_000;
 
+/** Where a receipt of the reader's stands, or their arrival. */
+interface Stand {
+  readonly segment: number | null;
+  readonly position: number;
+  readonly time: number;
+}
+
 /** Where the reader stands in a room's live history. */
 interface ReadPosition {
   readonly segment: number;
@@ -56,8 +63,8 @@ interface LongRun {
 const longRuns = new WeakMap<Database, Map<number, LongRun>>();
 
 /**
- * Where the reader has read up to: their newest receipt, from any device. What they wrote tells nothing: others' messages may
- * stand before it that came later. None for a room without a history.
+ * Where the reader has read up to: their newest receipt, from any device, or their arrival. What they wrote tells nothing:
+ * others' messages may stand before it that came later. None for a room without a history.
  */
 export function readPositionOf(database: Database, userId: string, room: number): ReadPosition | undefined {
   const segment = database.value<number>(
@@ -65,7 +72,7 @@ export function readPositionOf(database: Database, userId: string, room: number)
     room,
   );
   if (segment === undefined) return undefined;
-  const receipts = database.all<{ segment: number | null; position: number; time: number }>(
+  const receipts = database.all<Stand>(
     `SELECT event.segment, event.position,
        CASE WHEN event.time <= receipt.time + ${AHEAD_MS} THEN event.time ELSE receipt.time END AS time FROM receipt
      LEFT JOIN event ON event.event_id = receipt.event_id AND event.room = receipt.room
@@ -73,12 +80,12 @@ export function readPositionOf(database: Database, userId: string, room: number)
     room,
     userId,
   );
-  const inLive = receipts.filter((receipt) => receipt.segment === segment).map((receipt) => receipt.position);
-  const time =
-    receipts.length > 0 ? Math.max(...receipts.map((receipt) => receipt.time)) : joinedAt(database, userId, room);
+  const stands = [...receipts, ...standOfArrival(database, userId, room)];
+  const inLive = stands.filter((stand) => stand.segment === segment).map((stand) => stand.position);
+  const time = Math.max(0, ...stands.map((stand) => stand.time));
   const runs = longRuns.get(database) ?? new Map<number, LongRun>();
   longRuns.set(database, runs);
-  const standing = JSON.stringify([userId, segment, receipts, time]);
+  const standing = JSON.stringify([userId, segment, stands]);
   const before = runs.get(room)?.standing === standing ? runs.get(room) : undefined;
   const upTo = before?.upTo ?? Number.MIN_SAFE_INTEGER;
   const known =
@@ -171,7 +178,15 @@ export function arrivalOf(
   );
 }
 
-/** Messages from before the reader came are no news to them. */
+/** Messages from before the reader came, or came back, are no news to them. */
+function standOfArrival(database: Database, userId: string, room: number): readonly Stand[] {
+  const arrival = arrivalOf(database, userId, room);
+  if (!arrival) return [];
+  const { eventId, timestampMs: time } = arrival;
+  const at = database.get<Stand>("SELECT segment, position FROM event WHERE event_id = ?", eventId);
+  return [{ segment: null, position: 0, ...at, time }];
+}
+
 const joinedAt = (database: Database, userId: string, room: number): number =>
   arrivalOf(database, userId, room)?.timestampMs ?? 0;
 
