@@ -314,6 +314,20 @@ test("a room that was left in its middle opens there again, once", async () => {
   expect(await topOf(page, "Message 50 of 80")).toBe(before);
 });
 
+test("whoever answers somebody in between finds the channel at its newest message again", async () => {
+  const rows = Array.from({ length: 60 }, (_, count) => message(priya, `${"word ".repeat(count)}and ${count}.`));
+  const page = await open(roomOf(rows));
+  await page.getByText("and 59.").waitFor();
+  // The profile beside a conversation is wider than the member list. From the second time on both rooms show at once.
+  for (let visits = 0; visits < 2; visits += 1) {
+    await page.getByRole("button", { name: "Jonas Weber" }).first().click();
+    await list(page).waitFor({ state: "detached" });
+    await page.getByRole("button", { name: "Rooftop Garden" }).first().click();
+    await list(page).waitFor();
+    expect(await fromEnd(page)).toBeLessThanOrEqual(1);
+  }
+});
+
 test("a room that was joined again opens at what is new there, not where it was left before", async () => {
   const before = messages(80);
   const core = roomOf(before);

@@ -180,9 +180,10 @@ export class ListScrolling {
     this.#readsOn = true;
   };
 
-  /** Keeps where the reader is, for when the room is opened again. The list's elements must still stand in the page. */
+  /** Keeps where the reader is, for when the room is opened again. */
   readonly keepPlace = (): void => {
-    if (this.#drawn && this.#settled) this.#drawn.places.keep(this.#drawn.roomId, this.#leftPosition(this.#drawn));
+    if (!this.#drawn || !this.#settled) return;
+    this.#drawn.places.keep(this.#drawn.roomId, this.#leftPosition(this.#drawn, this.#settled));
   };
 
   close(): void {
@@ -296,18 +297,15 @@ export class ListScrolling {
     list.reported();
   }
 
-  #leftPosition({ scroller, list, rows }: DrawnList): KeptRoomPosition {
+  /** By the last settling: as the list is left, the next room's panel may have given it another width already. */
+  #leftPosition({ rows }: DrawnList, settled: ScrollMetrics): KeptRoomPosition {
     const leftAtMs = Date.now();
-    if (seesNewest(metricsOf(scroller))) return { kind: "AtEnd", leftAtMs };
-    const first = firstRowInView(scroller, list, this.#anchor?.index ?? 0) ?? rows.length;
+    const anchor = this.#anchor;
     // Only by an event does the room open there again: the lines between them come and go, and none can be asked for.
-    const index = steadyRowFrom(list, rows, first) ?? first;
-    const row = rows[index];
-    const item = list.children[index];
-    if (!row || !item) return { kind: "AtEnd", leftAtMs };
+    const row = anchor && rows[anchor.index];
+    if (!row || seesNewest(settled)) return { kind: "AtEnd", leftAtMs };
     const { itemId, eventId } = row;
-    const top = viewportTop(scroller, item);
-    return { kind: "AtRow", itemId, ...(eventId !== undefined && { eventId }), top, leftAtMs };
+    return { kind: "AtRow", itemId, ...(eventId !== undefined && { eventId }), top: anchor.top, leftAtMs };
   }
 }
 
