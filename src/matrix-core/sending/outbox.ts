@@ -123,8 +123,9 @@ export class Outbox {
   constructor(context: SessionContext, ids: ItemIds) {
     this.#context = context;
     this.#ids = ids;
-    this.files = new StagedFiles(join(context.folder, STAGED));
-    for (const message of this.#kept()) {
+    const kept = this.#kept();
+    this.files = new StagedFiles(join(context.folder, STAGED), new Set(kept.flatMap(({ file }) => file?.name ?? [])));
+    for (const message of kept) {
       this.#messages.set(message.transactionId, message);
       // The last run may have tried it.
       this.#triesOf(message);
@@ -281,7 +282,6 @@ export class Outbox {
 
   async #resume(): Promise<void> {
     const kept = [...this.#messages.values()];
-    await this.files.keepOnly(new Set(kept.flatMap(({ file }) => file?.name ?? [])));
     const roomIds = new Set(kept.map((message) => message.roomId));
     for (const roomId of roomIds) void this.#send(roomId);
     // The first sync takes away what had arrived before the restart.

@@ -15,7 +15,7 @@ test("neither a message's picture nor a profile's tells where it was taken", asy
     .withExif({ IFD3: { GPSMapDatum: "Home Street 7" } })
     .jpeg()
     .toBuffer();
-  const files = new StagedFiles(folder);
+  const files = new StagedFiles(folder, new Set());
   const sent = [await files.read(await files.put(bytes))];
   const upload = async (avatar: Uint8Array) => String(sent.push(avatar));
   await uploadAvatar({ upload } as Partial<Homeserver> as Homeserver, bytes);

@@ -20,14 +20,18 @@ export interface StagedFile {
 /** The files of messages on their way out. They outlive a restart, as the messages do. */
 export class StagedFiles {
   readonly #folder: string;
+  /** Nothing new is put there before: it would count as a leftover. */
+  readonly #cleared: Promise<void>;
 
-  constructor(folder: string) {
+  constructor(folder: string, waitedFor: ReadonlySet<string>) {
     this.#folder = folder;
+    this.#cleared = this.#keepOnly(waitedFor);
   }
 
   async put(bytes: Uint8Array, picture?: Uint8Array): Promise<StagedFile> {
     const { bytes: encrypted, key } = await encryptFile(withoutPlace(bytes));
     const name = randomUUID();
+    await this.#cleared;
     await mkdir(this.#folder, { recursive: true });
     try {
       await writeFile(join(this.#folder, name), encrypted, { mode: 0o600, flush: true });
@@ -54,7 +58,7 @@ export class StagedFiles {
   }
 
   /** Removes what no message waits for any more, such as the files of a send that a crash cut short. */
-  async keepOnly(names: ReadonlySet<string>): Promise<void> {
+  async #keepOnly(names: ReadonlySet<string>): Promise<void> {
     try {
       for (const name of await readdir(this.#folder)) if (!names.has(name)) await this.remove(name);
     } catch (error) {
