@@ -96,7 +96,7 @@ export function SpaceRail({ core, chosenPlace, opener, requests, explore }: Spac
       showPlace: (place: Place) => chosenPlace.choosePlace(place),
       /** They stand above the conversations, of which an open one far down would be in view. */
       showInvitations: () => {
-        flushSync(() => chosenPlace.choosePlace(HOME));
+        flushSync(() => chosenPlace.showInvitations());
         document.querySelector("ul[aria-label=Invitations]")?.scrollIntoView({ block: "center" });
       },
       /** Opens a conversation, with the thread in which something waits there. */

@@ -54,6 +54,11 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
     this.#choose(lastOpenIn(this.#places(), place));
   }
 
+  /** Goes to where the invitations stand. No conversation is open there: its box would take the words for the inviter. */
+  showInvitations(): void {
+    this.#choose({ place: HOME });
+  }
+
   /** Opens a room in the place shown. */
   chooseRoom(roomId: RoomId): void {
     const isAgain = this.#chosen?.roomId === roomId;

@@ -124,7 +124,8 @@ test("the main process hears what is on screen, and a clicked notification leads
   await vi.waitFor(() => expect(core.invitations.snapshot()).toHaveLength(1));
   void chosenPlace.choosePlace({ kind: "Rooms" });
   clicked.tell({ roomId: invitation.roomId });
-  expect(chosenPlace.snapshot()?.place).toEqual({ kind: "Home" });
+  // With the conversation that was open there, its box would take what is written to the inviter.
+  expect(chosenPlace.snapshot()).toEqual({ place: { kind: "Home" } });
   unfollow();
   link.close();
 });

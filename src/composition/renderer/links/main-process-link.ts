@@ -1,6 +1,5 @@
 import type { Core } from "../../../common/core/core.ts";
 import type { PageStores } from "../../../common/core/page-stores.ts";
-import { HOME } from "../../../common/core/places/places.ts";
 import { signedInUser } from "../../../common/core/signed-in-user.ts";
 import { timelineKeyOfState } from "../../../common/core/timeline/timeline-state.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
@@ -30,7 +29,7 @@ export class MainProcessLink {
       core.setting("autoUpdates").subscribe(this.#report),
       bridge.onOpenRoom(({ roomId, eventId, threadRootId, spaceId }: RoomToOpen) => {
         // The room of an invitation can't be opened yet.
-        if (core.invitations.snapshot().some((room) => room.roomId === roomId)) page.chosenPlace.choosePlace(HOME);
+        if (core.invitations.snapshot().some((room) => room.roomId === roomId)) page.chosenPlace.showInvitations();
         else if (threadRootId === undefined) void page.opener.open(roomId, eventId, spaceId);
         else void page.opener.openThread({ roomId, threadRootId }, spaceId);
       }),
