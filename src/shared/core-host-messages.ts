@@ -67,6 +67,7 @@ export interface Alert {
   /** The message, which can be answered; none for an invitation. */
   readonly eventId?: EventId;
   readonly threadRootId?: EventId;
+  readonly isMention?: boolean;
   /** The space whose list shows the room. */
   readonly spaceId?: SpaceId;
 }

@@ -77,10 +77,11 @@ it("opens the room of a click with exactly what the alert named, and closes the 
   expect(run.closed).toEqual(["Ben"]);
 });
 
-it("keeps only the latest notifications of a room and of invitations, and leaves those of other rooms", () => {
+it("keeps only the latest notifications of a room and of invitations, and leaves mentions and those of other rooms", () => {
   const run = startBroker();
   run.broker.report(STATE);
   run.alert({ ...ALERT, roomId: "!b", senderName: "Ben" });
+  run.alert({ ...ALERT, isMention: true, senderName: "Cleo" });
   for (let count = 1; count <= 5; count += 1) run.alert({ ...ALERT, senderName: `Eve ${count}` });
   expect(run.closed).toEqual(["Eve 1", "Eve 2"]);
   for (let count = 1; count <= 4; count += 1)

@@ -10,8 +10,8 @@ const logger = new Logger("features/notifications/notification-broker");
 const MARK_AS_READ_INDEX = 0;
 
 /**
- * So many notifications a room has at a time, and so many are of invitations: a desktop goes on showing those of a flood
- * long after its end.
+ * So many notifications a room has at a time, so many of its mentions, and so many are of invitations: a desktop goes on
+ * showing those of a flood long after its end.
  */
 const MOST_AT_A_TIME = 3;
 const INVITATIONS = "invitations";
@@ -62,9 +62,11 @@ export class NotificationBroker {
 
   show(alert: Alert): void {
     if (!this.#allows(alert)) return;
-    const { roomId, eventId, threadRootId, spaceId } = alert;
+    const { roomId, eventId, threadRootId, spaceId, isMention } = alert;
+    // What is said after a mention must not take it off the screen.
+    const kind = eventId === undefined ? INVITATIONS : isMention ? `mentions in ${roomId}` : roomId;
     const room: RoomToOpen = present({ roomId, eventId, threadRootId, spaceId });
-    this.#present(alertContent(alert, this.#wiring.platform), room, {
+    this.#present(alertContent(alert, this.#wiring.platform), room, kind, {
       replied: (text) => eventId && void this.#reply(alert, eventId, room, text),
       acted: (index) => eventId && index === MARK_AS_READ_INDEX && void this.#markRead(roomId),
     });
@@ -87,8 +89,8 @@ export class NotificationBroker {
   #present(
     content: NotificationContent,
     room: RoomToOpen,
+    kind: string,
     answers: Pick<NotificationEvents, "replied" | "acted"> = { replied: () => undefined, acted: () => undefined },
-    kind = room.eventId === undefined ? INVITATIONS : room.roomId,
   ): void {
     const gone = (): void => void this.#shown.delete(notification);
     const notification = this.#wiring.show(content, {
@@ -126,7 +128,7 @@ export class NotificationBroker {
     } catch (error) {
       logger.warn("a reply from a notification was not queued", { roomId, eventId, error });
       const title = `Your reply to ${senderName} was not sent.`;
-      this.#present({ title, body: reasonOf(error), actions: [] }, room, undefined, FAILURES);
+      this.#present({ title, body: reasonOf(error), actions: [] }, room, FAILURES);
     }
   }
 

@@ -49,6 +49,23 @@ test.each([
   await room.close();
 });
 
+test("a mention is told also where others have said more since", async () => {
+  const all = { rule_id: "all", enabled: true, conditions: [], actions: ["notify"] };
+  const calls = { ...all, pattern: "kim", actions: ["notify", { set_tweak: "highlight" }] };
+  const { room, alerts } = followed(({ rooms }) =>
+    rooms.setAccountData(0, "m.push_rules", { global: { content: [calls], underride: [all] } }),
+  );
+  const now = { origin_server_ts: Date.now() };
+  const events = ["hello", "Kim, come!", "Kim, now!", "lol"].map((body) => ({ event: said(body, now) }));
+  room.take(...events);
+  room.take(...["a", "b"].map((body) => ({ event: said(body, now) })));
+  expect(alerts.map(({ body, isMention }) => [body, isMention])).toEqual([
+    ["Kim, now!", true],
+    ["b", undefined],
+  ]);
+  await room.close();
+});
+
 test("a message names the space that lists its room", async () => {
   const { room, alerts } = followed(({ database, rooms }, { roomId }) => {
     const club = rooms.ensure("!club:test");

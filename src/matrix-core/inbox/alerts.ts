@@ -19,7 +19,7 @@ export interface AlertRules {
   readonly isQuiet: () => boolean;
 }
 
-/** Tells what the reader's push rules want to be told, of each room the newest message of a step. */
+/** Tells what the reader's push rules want to be told, of each room the newest mention of a step, or else its newest message. */
 export function followAlerts(
   context: SessionContext,
   book: RoomBook,
@@ -27,20 +27,26 @@ export function followAlerts(
   { isIgnored, isQuiet }: AlertRules,
   onAlert: (alert: Alert) => void,
 ): () => void {
+  const { database, userId } = context;
+  const isMention = ({ messageId }: NotedEvent): boolean =>
+    database.get("SELECT 1 FROM mention WHERE event_id = ?", messageId) !== undefined;
   const unfollow = attention.follow((noted) => {
     if (isQuiet()) return;
-    const newest = new Map<string, NotedEvent>();
+    const news = new Map<string, NotedEvent>();
     for (const one of noted) {
-      const { event } = one;
+      const { event, roomId } = one;
       // The homeserver tells the age of what it sends. This machine's clock may be wrong by hours.
       const ageMs = number(event.unsigned?.age) ?? Date.now() - event.origin_server_ts;
-      if (ageMs < NEWS_MS && !isIgnored(event.sender) && event.state_key === undefined) newest.set(one.roomId, one);
-    }
-    for (const one of newest.values()) {
+      if (ageMs >= NEWS_MS || isIgnored(event.sender) || event.state_key !== undefined) continue;
       // Read on another device while this one slept.
-      if (hasReceipt(context.database, context.userId, one.event.event_id)) continue;
+      if (hasReceipt(database, userId, event.event_id)) continue;
+      const earlier = news.get(roomId);
+      // What others say right after it must not hide that somebody calls the reader.
+      if (!earlier || isMention(one) || !isMention(earlier)) news.set(roomId, one);
+    }
+    for (const one of news.values()) {
       const alert = alertOf(context, book, one);
-      if (alert) onAlert(alert);
+      if (alert) onAlert(isMention(one) ? { ...alert, isMention: true } : alert);
     }
   });
   // What an account that is filled for the first time brings is no news, and not every homeserver tells of what time it is.

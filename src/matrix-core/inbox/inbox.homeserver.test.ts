@@ -38,7 +38,7 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
     (bodies) => bodies.includes("look, Kim"),
   );
   clock.mockRestore();
-  expect(alerts.at(-1)).toEqual({ senderName: "Ada", body: "look, Kim", roomId: room, eventId: id });
+  expect(alerts.at(-1)).toEqual({ senderName: "Ada", body: "look, Kim", roomId: room, eventId: id, isMention: true });
   await until(total, (count) => count === 2);
   expect(unread()).toMatchObject([{ room: { roomId: room, unreadMentions: 2 }, latest: { preview: "look, Kim" } }]);
   const { mentions } = await reader.inboxMentions();
