@@ -17,9 +17,10 @@ import {
   TrustRequirement,
   UserId,
 } from "@matrix-org/matrix-sdk-crypto-wasm";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { OneTimeKeys } from "../session/key-uploads.ts";
 import type { SdkClient } from "../session/sdk-client.ts";
+import { Database } from "../storage/database.ts";
 import { openDeviceKeys } from "./device-keys.ts";
 
 type Json = Record<string, Record<string, unknown>>;
@@ -168,4 +169,23 @@ test("keys that come while others are handed out are not lost where the process 
     await take(ada.machine, post["@ada:x"]?.splice(0) ?? []);
   }
   await Promise.all([ada.close(), bo.close()]);
+});
+
+test("keys that came while the disk was full are not lost by what their device writes next", async () => {
+  const [ada, bo] = [await openDevice("@ada:x"), await openDevice("@bo:x")];
+  const message = await write(ada);
+  const came = post["@bo:x"]?.splice(0) ?? [];
+  const { run } = Database.prototype;
+  const filled = vi.spyOn(Database.prototype, "run").mockImplementation(function (this: Database, sql, ...values) {
+    if (sql === "COMMIT") throw new Error("database or disk is full");
+    return run.call(this, sql, ...values);
+  });
+  await expect(take(bo.machine, came)).rejects.toThrow("full");
+  filled.mockRestore();
+  await write(bo).catch(() => undefined);
+  await bo.close();
+  const again = await openDevice("@bo:x");
+  await take(again.machine, came);
+  expect(await countReadable(again.machine, [message])).toBe(1);
+  await Promise.all([ada.close(), again.close()]);
 });

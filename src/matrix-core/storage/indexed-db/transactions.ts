@@ -107,6 +107,8 @@ export class TransactionLine {
   #isRunning = false;
   /** Whether the transactions are parts of a greater one. */
   #isTogether = false;
+  /** Something is not on the disk that whoever wrote it goes on from: what they write next would not fit what is there. */
+  #isBehind = false;
   #idle: (() => void)[] = [];
 
   constructor(database: Database) {
@@ -143,6 +145,7 @@ export class TransactionLine {
     } catch (error) {
       await this.#between(() => {
         this.#isTogether = false;
+        this.#isBehind = true;
         this.#rollBack();
       });
       throw error;
@@ -182,7 +185,10 @@ export class TransactionLine {
   #run(transaction: IDBTransaction): void {
     try {
       // Where the disk refused something, SQLite may have taken back all that belongs together: the rest must not stay.
-      if (this.#isTogether && !this.#database.isInTransaction) throw new Error("the disk refused what came before");
+      const isTakenBack = this.#isTogether && !this.#database.isInTransaction;
+      if (isTakenBack || (this.#isBehind && transaction.mode !== "readonly")) {
+        throw new Error("the disk refused what came before");
+      }
       this.#database.run(
         this.#isTogether ? "SAVEPOINT part" : transaction.mode === "readonly" ? "BEGIN" : "BEGIN IMMEDIATE",
       );
@@ -225,6 +231,7 @@ export class TransactionLine {
       this.#database.run(this.#isTogether ? "RELEASE part" : "COMMIT");
     } catch (error) {
       log.error("a transaction could not be written", { error });
+      this.#isBehind = true;
       this.#rollBack();
       this.#end(transaction, error as Error);
       return;
