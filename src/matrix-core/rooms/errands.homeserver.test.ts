@@ -856,12 +856,13 @@ test("what waits for the network gives way to what was decided on another device
 });
 
 test("how somebody stands is asked once before a ban, however slow the homeserver is", async () => {
-  const { proxy, reader } = await readerBehindProxy();
-  const space = await reader.createSpace("Club", "");
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const roomId = await ada.createRoom({ direct: true, invite: [kim] });
+  await reader.joinSpaceRoom(roomId, []);
   const isAbout = (request: string): boolean => /^GET .*m\.room\.member/.test(request);
   proxy.intercept((method, path) => (isAbout(`${method} ${path}`) ? "Late" : undefined));
   const before = proxy.requests.length;
-  await reader.ban(space, "@loud:talvero.test");
+  await reader.ban(roomId, "@loud:talvero.test");
   expect(proxy.requests.slice(before).filter(isAbout)).toHaveLength(1);
 });
 

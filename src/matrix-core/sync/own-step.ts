@@ -90,12 +90,13 @@ function showing(stores: Stores, end: () => void, changed: () => Changes): () =>
   };
 }
 
-/** Takes in how somebody is in a room now. The sync tells only of those whom its messages need. */
+/** Takes in how somebody is in a room now. Until all members are known the sync tells only of those whom its messages need. */
 export async function learnMember(
   context: Stores & Pick<SessionContext, "homeserver">,
   roomId: string,
   userId: string,
 ): Promise<void> {
+  if (context.rooms.room(roomId)?.wholeMembers) return;
   const event = await context.homeserver.member(roomId, userId).catch(whereRefused(["NotFound"], () => undefined));
   if (!event) return;
   takeOwnStep(context, () => {

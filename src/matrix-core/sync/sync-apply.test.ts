@@ -159,6 +159,17 @@ test("after a gap the member list is no longer taken for whole", async () => {
   expect(steps.at(-1)?.rooms.get(ROOM)).toMatchObject({ gap: true });
 });
 
+test.each<[whose: string, maker: string, memberships: readonly string[], isWhole: boolean]>([
+  ["their own, where they have been since", KIM, ["join"], true],
+  ["their own, where they were away for a while", KIM, ["join", "leave", "join"], false],
+  ["somebody else's", "@ada:x", ["join"], false],
+])("the reader knows all members of a room from its beginning on: %s", async (_, maker, memberships, isWhole) => {
+  const made = { ...event("m.room.create", {}, ""), sender: maker };
+  const events = [made, ...memberships.map((membership) => member(KIM, membership))];
+  await take("1", joined({ timeline: { events, limited: true } }));
+  expect(stores.rooms.room(ROOM)?.wholeMembers).toBe(isWhole);
+});
+
 test.each(["m.room.topic", "constructor"])(
   "a redacted state event of the type %s says nothing any more",
   async (type) => {

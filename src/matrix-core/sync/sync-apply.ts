@@ -191,8 +191,8 @@ function writeRoom(
   const isLimited = sync.timeline?.limited === true;
   // Whoever was out of the room has missed more than what came since the last answer, also if they are back by now.
   const wasOut = since !== undefined && !goesOn;
-  const isBack = timeline.some((event) => isArrivalOf(userId, event));
-  const missing = { before: sync.timeline?.prev_batch, since: wasOut || isBack ? "" : since };
+  const arrivals = timeline.filter((event) => isArrivalOf(userId, event)).length;
+  const missing = { before: sync.timeline?.prev_batch, since: wasOut || arrivals > 0 ? "" : since };
   const gap =
     (incoming.length > 0 || isLimited) && events.appendLive(room, incoming, isLimited || wasOut ? missing : undefined);
   const redacted = timeline
@@ -204,6 +204,11 @@ function writeRoom(
   }
 
   const membership: Membership = kind === "joined" ? "join" : leftMembership(rooms, room, userId);
+  const [first] = timeline;
+  // Whoever made the room and has been there ever since has seen everybody come.
+  const isWhole = first?.type === "m.room.create" && first.sender === userId && arrivals === 1;
+  // Lazily loaded members who came or went within the gap are not told.
+  const mayHideMembers = isLimited || since === undefined || before?.membership !== membership;
   // What the reader has read goes before what waits.
   const passing = passingNews(room, sync.ephemeral?.events ?? [], rooms);
   const { summary = {}, unread_notifications: unread } = sync;
@@ -215,7 +220,7 @@ function writeRoom(
   database.run(
     `UPDATE room SET membership = ?, last_activity = ?, notification_count = ?, thread_notification_count = ?,
      highlight_count = ?, joined_count = coalesce(?, joined_count), invited_count = coalesce(?, invited_count), heroes = coalesce(?, heroes),
-     whole_members = CASE WHEN ? THEN 0 ELSE whole_members END WHERE number = ?`,
+     whole_members = ? OR (whole_members AND NOT ?) WHERE number = ?`,
     membership,
     activityAfter(before?.lastActivity ?? 0, incoming, since !== undefined),
     waiting(unread?.notification_count, before?.notificationCount),
@@ -224,8 +229,8 @@ function writeRoom(
     summary["m.joined_member_count"] ?? null,
     summary["m.invited_member_count"] ?? null,
     summary["m.heroes"] ? JSON.stringify(summary["m.heroes"]) : null,
-    // Lazily loaded members who came or went within the gap are not told.
-    isLimited || since === undefined || before?.membership !== membership ? 1 : 0,
+    Number(isWhole),
+    Number(mayHideMembers),
     room,
   );
 
