@@ -5,6 +5,7 @@ import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import { latest, syncedReader } from "../../testing/plain-reader.ts";
 import { uniqueName, until } from "../../testing/plain-session.ts";
+import { errandsDone } from "../session/errands.ts";
 import { takeOwnState } from "../sync/own-step.ts";
 import { linkTo } from "./links.ts";
 
@@ -142,6 +143,7 @@ test("whoever leads a space leads the channels in it, its maker too, who stands 
   ] as const) {
     const reader = await syncedReader(maker);
     const channel = await reader.createChannel(space, "general", "SpaceMembers");
+    await errandsDone(reader.context.own, 10_000);
     const { users } = await maker.call<{ users: Record<string, number> }>(
       "GET",
       `/rooms/${encodeURIComponent(channel)}/state/m.room.power_levels/`,

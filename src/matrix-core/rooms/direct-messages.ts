@@ -135,7 +135,7 @@ export function directMessageOperations(
       }
       const invited = people.filter((userId) => refused.every((one) => one.userId !== userId));
       // Whoever has still to be invited belongs to it already.
-      if (book.directWith(roomId).length < invited.length) await markDirect(roomId, invited);
+      if (book.directWith(roomId).length < invited.length) markDirect(roomId, invited);
       return { roomId, refused: refused.map(failureOf) };
     });
     await arrivals.arrived(group.roomId);

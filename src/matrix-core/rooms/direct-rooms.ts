@@ -1,16 +1,10 @@
-import { within } from "../../shared/within.ts";
 import { type Content, texts } from "../matrix-event.ts";
 import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeAccountData, showAccountData } from "../sync/own-step.ts";
 
-const PATIENCE_MS = 5000;
-
-/**
- * Marks a room as the reader's direct conversation with some people, on all their devices. Never fails: the room is
- * there in any case, and whoever was told otherwise would make another one. What the homeserver did not take is tried again.
- */
-export type MarkDirect = (roomId: string, userIds: readonly string[]) => Promise<void>;
+/** Marks a room as the reader's direct conversation with some people: here at once, and soon on all their devices. */
+export type MarkDirect = (roomId: string, userIds: readonly string[]) => void;
 
 export function openDirectRooms(context: SessionContext): MarkDirect {
   interface Mark {
@@ -29,5 +23,5 @@ export function openDirectRooms(context: SessionContext): MarkDirect {
     show: (mark) => showAccountData(context, "m.direct", (direct) => marking(mark)(direct) ?? direct),
     work: (mark, errand) => changeAccountData(errand.context, "m.direct", marking(mark)),
   });
-  return async (roomId, userIds) => void (await within(PATIENCE_MS, errands.runInBackground({ roomId, userIds })));
+  return (roomId, userIds) => void errands.runInBackground({ roomId, userIds });
 }

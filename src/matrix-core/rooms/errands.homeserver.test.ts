@@ -124,10 +124,9 @@ test("everybody who is added to a conversation is invited, though the app closes
 });
 
 test("a channel goes with the space that is left while it is made", async () => {
-  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const { proxy, kim, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");
-  await reader.setPersonRole(space, ada.userId, "Admin");
-  const late = failFirst(proxy, /PUT .*m\.room\.power_levels/, "Late");
+  const late = failFirst(proxy, /PUT .*m\.space\.child/, "Late");
   const making = reader.createChannel(space, "chess", "SpaceMembers");
   making.catch(() => undefined);
   await late;
@@ -210,11 +209,15 @@ test("whoever asks again for a conversation that is being given up, as nobody co
   expect(await invitedTo(ada)).toEqual([roomId]);
 });
 
-test("a conversation is one at once, however long the homeserver takes to mark it", async () => {
-  const { proxy, ada, reader } = await readerBehindProxy();
-  proxy.intercept((_, path) => (path.endsWith("/m.direct") ? "Held" : undefined));
-  await reader.openDirectMessage(ada.userId);
+test("a conversation is one at once, however long the homeserver takes to mark it and to let its person lead it", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, ada, reader } = run;
+  proxy.intercept((_, path) => (/m\.direct$|power_levels/.test(path) ? "Held" : undefined));
+  const roomId = await reader.openDirectMessage(ada.userId);
   expect(reader.list("conversations").rows()).toMatchObject([{ partnerId: ada.userId, isDm: true }]);
+  await reader.close();
+  const next = await nextRun(run);
+  expect(await next.personPermissions(roomId, ada.userId)).toMatchObject({ role: { role: "Admin" } });
 });
 
 test("a space is left although one of its channels can't be yet", async () => {
@@ -1055,7 +1058,7 @@ test("whoever accepts the invitation to a channel comes to its space too, though
 test("a conversation that the app's end broke off is not made again once it was left on another device", async () => {
   const run = await readerBehindProxy();
   const { proxy, kim, ada, reader } = run;
-  const held = failFirst(proxy, /PUT .*m\.room\.power_levels/, "Held");
+  const held = failFirst(proxy, /PUT .*m\.room\.member/, "Held");
   reader.openDirectMessage(ada.userId).catch(() => undefined);
   await held;
   await reader.close();

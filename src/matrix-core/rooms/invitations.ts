@@ -88,7 +88,7 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     if (!errand.isBegun && errand.cause !== "Left") await inviteTo(errand, invitation);
     else if (!isInside(await toldMembership(errand, roomId, userId))) return;
     errand.begin();
-    if (as) await markDirect(roomId, [userId]);
+    if (as) markDirect(roomId, [userId]);
     const spaceId = spaceFor(invitation);
     if (spaceId !== undefined) await inviteToSpace(errand, invitation, spaceId);
   };

@@ -42,6 +42,12 @@ export interface Making {
   readonly people?: readonly string[];
 }
 
+/** The places of people who lead a room. */
+interface Lead {
+  readonly roomId: string;
+  readonly levels: Content;
+}
+
 /**
  * What opens a new room to a space's members. Some homeservers make rooms of an older version by themselves, which nobody
  * could join then: they are asked for a newer one. Where there is none, whoever knows the room may join it.
@@ -82,15 +88,18 @@ export function openMaking(
     )?.roomId;
 
   /** Has people lead a room that the reader made. Whoever has a place in it already keeps that one. */
-  const shareRoles = async ({ context: by }: Errand, roomId: string, levels: Content): Promise<void> => {
+  const leads = openErrands<Lead>(context, "leads", {
+    work: ({ roomId, levels }, errand) =>
+      changeState(errand.context, roomId, POWER_LEVELS, "", (before) => {
+        const users = record(before.users) ?? {};
+        const isShared = Object.keys(levels).every((id) => id in users);
+        return isShared ? undefined : { ...before, users: { ...levels, ...users } };
+      }),
+  });
+  const shareRoles = (roomId: string, levels: Content): void => {
     // The reader's own place in what they made is for the homeserver to say.
     const { [userId]: _, ...others } = levels;
-    if (Object.keys(others).length === 0) return;
-    await changeState(by, roomId, POWER_LEVELS, "", (before) => {
-      const users = record(before.users) ?? {};
-      const isShared = Object.keys(others).every((id) => id in users);
-      return isShared ? undefined : { ...before, users: { ...others, ...users } };
-    }).catch(whereRefusedForGood((error) => log.warn("the lead of a room could not be shared", { roomId, error })));
+    if (Object.keys(others).length > 0) void leads.runInBackground({ roomId, levels: others });
   };
 
   const putInPlace = async (errand: Errand, roomId: string, place: NonNullable<Making["place"]>): Promise<void> => {
@@ -101,7 +110,7 @@ export function openMaking(
         await writeState(errand.context, listId, CHILD, roomId, child);
       }
       // Whoever leads a space leads what is made in it.
-      await shareRoles(errand, roomId, ownLevels(powersIn(rooms, rooms.ensure(spaceId))));
+      shareRoles(roomId, ownLevels(powersIn(rooms, rooms.ensure(spaceId))));
       // The reader may have left it meanwhile.
       if (book.entries.get(spaceId)?.membership !== "join") throw unknownHere("space");
     } catch (error) {
@@ -146,7 +155,7 @@ export function openMaking(
     arrivals.arrived(roomId).catch(() => undefined);
     errand.begin();
     if (place) await putInPlace(errand, roomId, place);
-    await shareRoles(errand, roomId, Object.fromEntries(people.map((person) => [person, ROLE_LEVELS.Admin])));
+    shareRoles(roomId, Object.fromEntries(people.map((person) => [person, ROLE_LEVELS.Admin])));
     const invite = async (userId: string): Promise<void> => {
       try {
         await invitations.invite({ roomId, userId, as: people.length > 1 ? "Group" : "Partner" });

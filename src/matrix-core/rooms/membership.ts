@@ -75,13 +75,13 @@ export function membershipOperations(
       // The inviter's server is the one that surely knows the room.
       const via = invitation ? [serverOf(invitation.sender)] : [];
       // Noted before the answer: without its mark the conversation would stand among the rooms, on all devices.
-      const marked = invitation?.content.is_direct === true && markDirect(roomId, [invitation.sender]);
+      if (invitation?.content.is_direct === true) markDirect(roomId, [invitation.sender]);
       const comeToSpace = async (): Promise<void> =>
         invitation && spacesToJoin.runInBackground({ roomId, inviter: invitation.sender });
       // The next start goes on with it too, and once more where the homeserver took long to let them in.
       void comeToSpace();
       await arrivals.join(roomId, via);
-      await Promise.all([arrivals.welcomed(roomId), marked]);
+      await arrivals.welcomed(roomId);
       await within(SPACE_LIMIT_MS, comeToSpace());
     },
 
