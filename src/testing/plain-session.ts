@@ -31,6 +31,7 @@ interface PlainSession {
 /** Leaves every message as it is: for families' tests in rooms without encryption. */
 const PLAIN: Encryption = {
   decrypt: async () => ({ locked: "keys" }),
+  prepare: async () => undefined,
   encrypt: async (_, type, content) => ({ type, content }),
   retryLocked: async () => undefined,
 } as Partial<Encryption> as Encryption;

@@ -203,7 +203,9 @@ export class Composer implements CoreComposer {
   }
 
   typing(on: boolean): Promise<void> {
-    return this.#parts.typingNotice.set(on);
+    const { context, view, typingNotice } = this.#parts;
+    if (on) void context.encryption.prepare(view.roomId);
+    return typingNotice.set(on);
   }
 
   complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly CompletionRow[]> {

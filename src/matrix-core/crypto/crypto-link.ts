@@ -130,6 +130,14 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     hasKeysToBackUp: keyBackup.hasKeysToBackUp,
     backUpKeys: keyBackup.backUpKeys,
 
+    async prepare(roomId) {
+      try {
+        if (rooms.encryptionOf(roomId)) await roomKeys.prepare(roomId);
+      } catch (error) {
+        log.debug("the readers of a message are not known yet", { roomId, error });
+      }
+    },
+
     async encrypt(roomId, type, content) {
       if (!rooms.encryptionOf(roomId) || SENT_IN_THE_CLEAR.has(type)) return { type, content };
       try {

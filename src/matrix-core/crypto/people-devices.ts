@@ -65,10 +65,11 @@ export async function hasReaders(
 ): Promise<boolean> {
   if (people.length === 0 || people.length > MOST_UNREACHED) return true;
   const { UserId } = await wasm();
+  const { olmMachine, outgoingRequestsManager } = crypto;
   const signers = new Set<Verification>();
   let hasStrangers = false;
   for (const person of people) {
-    const devices = (await crypto.olmMachine.getUserDevices(new UserId(person))).devices();
+    const devices = (await olmMachine.getUserDevices(new UserId(person))).devices();
     const signer = await signerOf(crypto, person, userId);
     if (devices.some((device) => getsKeys(signer, device))) return true;
     if (devices.length === 0) hasStrangers = true;
@@ -78,16 +79,19 @@ export async function hasReaders(
     const kind = signers.has("Changed") ? "TheirIdentityChanged" : "TheirDeviceUnverified";
     throw new UnreadableError({ kind, message: "nobody whom it is for could read it" });
   }
-  const device_keys = Object.fromEntries(people.map((person) => [person, []]));
+  const users = () => people.map((person) => new UserId(person));
+  await olmMachine.updateTrackedUsers(users());
+  // The library's own question, which it would ask next, goes beside this one. A server that failed it asks no more for a while.
+  outgoingRequestsManager.doProcessOutgoingRequests().catch(() => undefined);
+  const { id, type, body } = olmMachine.queryKeysForUsers(users());
   // Homeservers look for the time in either place.
-  const question = { query: { timeout: OTHERS_MS }, body: { timeout: OTHERS_MS, device_keys } };
+  const question = { query: { timeout: OTHERS_MS }, body: { ...JSON.parse(body), timeout: OTHERS_MS } };
   const answer = await connection.request("POST", "/keys/query", question);
   const failures = record(record(answer)?.failures) ?? {};
   const servers = [...new Set(people.map(serverOf))];
   if (servers.every((server) => server in failures)) {
     throw new HomeserverError({ kind: "OtherServer", message: `${servers.join(", ")} doesn't answer` });
   }
-  // The library asks a server that failed no more for a while.
-  await askForDevices(crypto, people);
+  await olmMachine.markRequestAsSent(id, type, JSON.stringify(answer));
   return false;
 }

@@ -80,6 +80,12 @@ test.each<[what: string, happens: (person: string) => unknown, isLookedAt: boole
   },
 );
 
+test("a newcomer has the key as somebody begins to write, and their message waits for nothing", async () => {
+  hear("@new:talvero.test", { membership: "join" });
+  await room.link.prepare(room.roomId);
+  expect((await write()).looked).toBe(false);
+});
+
 test("no key is used more often or for longer than its room allows, nor one that was thrown away", async () => {
   const uses = new Map<unknown, number>();
   let next = await write();

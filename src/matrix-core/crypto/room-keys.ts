@@ -18,6 +18,8 @@ const log = new Logger("matrix-core/crypto/room-keys");
 const LEARNING_MS = 1000;
 /** After one that waited in vain, a room's messages don't wait for so long: each of them would. */
 const LATE_MS = 60_000;
+/** So long the next message makes do with what was answered as its writer began: the invited hardly sign in meanwhile. */
+const EARLY_MS = 5000;
 /** A room with more invited people is no conversation that is just beginning, and each of them may be on another server. */
 const MOST_INVITED = 20;
 /** So often a message is encrypted anew while people's devices change. */
@@ -68,6 +70,8 @@ interface WrittenRoom {
   hasNoStrangers: boolean;
   /** Until when its messages don't wait for devices. */
   lateUntil: number;
+  /** The question for the devices of the invited, where the next message has begun, and until when its answer holds. */
+  early?: { readonly invited: Promise<void>; readonly until: number } | undefined;
 }
 
 interface RoomKeysOptions {
@@ -85,6 +89,8 @@ interface RoomKeysOptions {
  * device that is not can never read the message there. So this looks for them first and last.
  */
 interface RoomKeys {
+  /** Does for the next message what it would wait for: its writer has begun. */
+  prepare(roomId: string): Promise<void>;
   encrypt(roomId: string, type: string, content: Content): Promise<Encrypted>;
   /** These people's devices or their trust are others, or may be; everybody's where none are named. */
   devicesChanged(people?: readonly string[]): void;
@@ -100,6 +106,8 @@ interface Encrypted {
   readonly type: string;
   readonly content: Content;
 }
+
+const NOTHING: Encrypted = { type: "m.room.message", content: {} };
 
 export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
   const { userId, connection, rooms, changes, crypto, loadMembers, guestsOf } = options;
@@ -149,10 +157,13 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
   };
 
   /** Asks for the devices of the invited: nobody tells where they sign in. */
-  const learnInvited = async (opened: SdkCrypto, roomId: string, known: Reach | undefined): Promise<void> => {
-    const { invited } = known ?? (await reachOf(roomId));
-    if (invited.length === 0 || invited.length > MOST_INVITED) return;
-    await askForDevices(opened, invited);
+  const learnInvited = async (opened: SdkCrypto, roomId: string, { reach }: WrittenRoom): Promise<void> => {
+    try {
+      const { invited } = reach ?? (await reachOf(roomId));
+      if (invited.length > 0 && invited.length <= MOST_INVITED) await askForDevices(opened, invited);
+    } catch (error) {
+      log.debug("the devices of the invited are not known", { roomId, error });
+    }
   };
 
   /** Hands a room's key to whoever may lack it, and encrypts with it. */
@@ -185,13 +196,16 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
     return { encrypted, reach };
   };
 
+  /** Whether everybody who reads in a room is certain to have its key, which is good for one more message. */
+  const isSure = (roomId: string, { since, until, guests, messagesLeft }: Reach): boolean => {
+    const now = Date.now();
+    return since <= now && now < until && guests === String(guestsOf(roomId)) && messagesLeft > 0;
+  };
+
   const encryptOnce = async (opened: SdkCrypto, roomId: string, room: WrittenRoom, clear: Encrypted) => {
     const { RoomId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
     const { reach } = room;
-    const now = Date.now();
-    const isInTime = reach !== undefined && reach.since <= now && now < reach.until;
-    const isSure = isInTime && reach.guests === String(guestsOf(roomId)) && reach.messagesLeft > 0;
-    if (!isSure) return encryptForAll(opened, roomId, room, clear);
+    if (!reach || !isSure(roomId, reach)) return encryptForAll(opened, roomId, room, clear);
     reach.messagesLeft -= 1;
     const { olmMachine } = opened;
     const content = await olmMachine.encryptRoomEvent(new RoomId(roomId), clear.type, JSON.stringify(clear.content));
@@ -228,14 +242,29 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
     }
   });
 
+  /** What was asked for the next message a moment ago. */
+  const earlyIn = ({ early }: WrittenRoom) => (early && performance.now() < early.until ? early.invited : undefined);
+
   return {
+    async prepare(roomId) {
+      const opened = await crypto();
+      const room = writtenRoom(roomId);
+      await room.registered;
+      if (earlyIn(room)) return;
+      room.early = { invited: learnInvited(opened, roomId, room), until: performance.now() + EARLY_MS };
+      await room.inTurn(async () => {
+        // The key is handed out with a message that goes nowhere.
+        if (!room.reach || !isSure(roomId, room.reach)) await encryptForAll(opened, roomId, room, NOTHING);
+      });
+    },
+
     async encrypt(roomId, type, content) {
       const opened = await crypto();
       const room = writtenRoom(roomId);
       await room.registered;
       const isPatient = (): boolean => performance.now() >= room.lateUntil;
-      const invited = isPatient() ? learnInvited(opened, roomId, room.reach) : undefined;
-      invited?.catch((error: unknown) => log.debug("the devices of the invited are not known", { roomId, error }));
+      const invited = earlyIn(room) ?? (isPatient() ? learnInvited(opened, roomId, room) : undefined);
+      room.early = undefined;
       for (let pass = 1; ; pass += 1) {
         const { encrypted, reach } = await room.inTurn(() => encryptOnce(opened, roomId, room, { type, content }));
         if (!room.hasNoStrangers) await learnStrangers(opened, reach.people);

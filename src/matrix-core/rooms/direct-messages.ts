@@ -67,7 +67,7 @@ export function directMessageOperations(
   invitations: Invitations,
   { acceptInvitation }: Pick<ReturnType<typeof membershipOperations>, "acceptInvitation">,
 ) {
-  const { rooms, userId: ownId } = context;
+  const { rooms, encryption, userId: ownId } = context;
   const opening = new Map<string, Promise<string>>();
 
   const closings = openErrands<Closing>(context, "closed-conversations", {
@@ -139,6 +139,8 @@ export function directMessageOperations(
       return { roomId, refused: refused.map(failureOf) };
     });
     await arrivals.arrived(group.roomId);
+    // Whoever makes it writes next.
+    void encryption.prepare(group.roomId);
     return group;
   };
 

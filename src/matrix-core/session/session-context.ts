@@ -96,6 +96,8 @@ export interface Encryption {
    * change feed names the event in `changedEvents`.
    */
   decrypt(roomId: string, event: MatrixEvent): Promise<Decrypted>;
+  /** For when somebody begins to write in a room: their message would wait for its readers' devices. Never fails. */
+  prepare(roomId: string): Promise<void>;
   /** The event as it must go out: encrypted in an encrypted room, else as given. Call it at the moment of sending. */
   encrypt(
     roomId: string,

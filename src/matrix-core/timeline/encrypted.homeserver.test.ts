@@ -218,6 +218,26 @@ test("who is only invited reads later what was written since they signed in on a
   await to.reach(() => to.texts().includes("since"));
 });
 
+test("the devices of somebody who is only invited are asked for as a message to them is begun", async () => {
+  const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  await signIn(ada);
+  const from = await followRoom((await signIn(kim, coreFolder(), proxy.address)).session, roomId);
+  const say = async (text: string) => {
+    await from.timeline.composer().send(text);
+    await from.reach((rows) => rows.at(-1)?.body === text && !rows.at(-1)?.isLocalEcho);
+  };
+  await say("are you there?");
+  const questions = () => proxy.requests.filter((request) => request.endsWith("/keys/query")).length;
+  const before = questions();
+  await from.timeline.composer().typing(true);
+  await expect.poll(questions).toBeGreaterThan(before);
+  const asked = questions();
+  await say("I am");
+  expect(questions()).toBe(asked);
+  await proxy.close();
+});
+
 test("who joins while there is no network reads what was written meanwhile", async () => {
   const roomId = await kim.createRoom({ encrypted: true });
   const proxy = await openHomeserverProxy(inject("homeserver"));
