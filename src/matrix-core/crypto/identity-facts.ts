@@ -1,3 +1,4 @@
+import type { BackupDecryptionKey } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { Device } from "matrix-js-sdk/lib/models/device.js";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
@@ -8,6 +9,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { RoomStore } from "../storage/room-store.ts";
+import { askForDevices } from "./people-devices.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
 import { forgetUntakenKey, isKeyLost } from "./unsaved-key.ts";
 
@@ -46,15 +48,20 @@ interface BackupVerdict {
   readonly state: "None" | "NotOffered";
 }
 
-/** Asks the encryption layer and the homeserver how the account's encryption stands. Fails without a network. */
+/** Has the encryption layer learn from the homeserver what `readIdentityFacts` tells. Fails without a network. */
+export async function learnIdentity(crypto: SdkCrypto, userId: string): Promise<void> {
+  await Promise.all([askForDevices(crypto, [userId]), crypto.checkKeyBackupAndEnable()]);
+}
+
+/** Tells how the account's encryption stands, as the encryption layer knows it. */
 export async function readIdentityFacts(crypto: SdkCrypto, context: SessionContext): Promise<IdentityFacts> {
   const { homeserver, own, rooms, userId, deviceId } = context;
-  const [hasIdentity, backup] = await Promise.all([
-    crypto.userHasCrossSigningKeys(userId, true),
+  const [hasIdentity] = await Promise.all([hasOwnIdentity(crypto, userId), forgetUntakenKey(own, homeserver)]);
+  const [holdsIdentity, devices, backup] = await Promise.all([
+    holdsOwnIdentity(crypto),
+    verifiedDevices(crypto, userId),
     backupState(crypto, context),
-    forgetUntakenKey(own, homeserver),
   ]);
-  const [holdsIdentity, devices] = await Promise.all([holdsOwnIdentity(crypto), verifiedDevices(crypto, userId)]);
   return {
     hasIdentity,
     offersIdentity: hasIdentity || keptValue(own, NO_IDENTITIES) !== true,
@@ -66,6 +73,11 @@ export async function readIdentityFacts(crypto: SdkCrypto, context: SessionConte
     // One that only stands in for the reader while they have none open can't be asked for anything.
     hasOtherDevice: [...devices].some(([id, { dehydrated }]) => id !== deviceId && !dehydrated),
   };
+}
+
+async function hasOwnIdentity({ olmMachine }: SdkCrypto, userId: string): Promise<boolean> {
+  const { UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+  return (await olmMachine.getIdentity(new UserId(userId))) !== undefined;
 }
 
 async function holdsOwnIdentity({ olmMachine }: SdkCrypto): Promise<boolean> {
@@ -83,13 +95,23 @@ interface ServerBackup {
   readonly about: Content;
 }
 
-/** The homeserver's newest key backup. */
-export async function readBackup(homeserver: Questions): Promise<ServerBackup> {
+const serverBackup = ({ version, count, auth_data }: Content): ServerBackup =>
+  present({ isOffered: true, version: text(version), count: number(count), about: record(auth_data) ?? {} });
+
+/** The homeserver's newest key backup, as far as the library knows. */
+export async function newestBackup(crypto: SdkCrypto, homeserver: Questions): Promise<ServerBackup> {
+  const known = await crypto.backupManager.getServerBackupInfo();
+  if (known !== undefined) return serverBackup({ ...known });
+  // It keeps to itself why it got no answer.
+  const found = await askForBackup(homeserver);
+  if (found.version !== undefined) await crypto.checkKeyBackupAndEnable();
+  return found;
+}
+
+async function askForBackup(homeserver: Questions): Promise<ServerBackup> {
   return homeserver
     .keyBackup()
-    .then(({ version, count, auth_data }) =>
-      present({ isOffered: true, version: text(version), count: number(count), about: record(auth_data) ?? {} }),
-    )
+    .then(serverBackup)
     .catch(whereRefused(["NotFound"], () => ({ isOffered: true, about: {} })))
     .catch(whereRefusedForGood(() => ({ isOffered: false, about: {} })));
 }
@@ -99,7 +121,7 @@ export async function judgeBackup(
   { own, homeserver }: Pick<SessionContext, "own" | "homeserver">,
   state: BackupVerdict["state"],
 ): Promise<void> {
-  const { version } = await readBackup(homeserver);
+  const { version } = await askForBackup(homeserver);
   if (version === undefined && state !== "NotOffered") return;
   const verdict: BackupVerdict = present({ version, state });
   keepValue(own, BACKUP_VERDICT, verdict);
@@ -110,10 +132,12 @@ export async function backupState(
   crypto: SdkCrypto,
   { homeserver, own, rooms }: Pick<SessionContext, "homeserver" | "own" | "rooms">,
 ): Promise<IdentityFacts["backup"]> {
-  const newest = await readBackup(homeserver);
+  const newest = await newestBackup(crypto, homeserver);
   const { isOffered, version, count } = newest;
   if (!isOffered) return "NotOffered";
-  if (await usesBackup(crypto, newest)) return "Used";
+  // Also a backup whose key isn't here is active, where somebody signed it whom the reader trusts.
+  const isActive = version !== undefined && (await crypto.getActiveSessionBackupVersion()) === version;
+  if (isActive && (await heldKeyOf(crypto, newest))) return "Used";
   const verdict = keptValue<BackupVerdict>(own, BACKUP_VERDICT);
   if (verdict && verdict.version === version) return verdict.state;
   if (version === undefined) return "None";
@@ -122,15 +146,10 @@ export async function backupState(
   return count === 0 ? "None" : "Apart";
 }
 
-/** Whether this device hands its keys to the backup and can read what is in it. */
-async function usesBackup(crypto: SdkCrypto, { version, about }: ServerBackup): Promise<boolean> {
-  if (version === undefined) return false;
-  // The library looks for the backup once, as it opens, and finds none without a network.
-  if ((await crypto.getActiveSessionBackupVersion()) !== version) await crypto.checkKeyBackupAndEnable();
-  if ((await crypto.getActiveSessionBackupVersion()) !== version) return false;
-  // Also a backup whose key isn't here is used, where somebody signed it whom the reader trusts.
-  const { decryptionKey } = await crypto.olmMachine.getBackupKeys();
-  return decryptionKey?.megolmV1PublicKey.publicKeyBase64 === about.public_key;
+/** The key that opens a backup, if it is on this device. */
+async function heldKeyOf({ olmMachine }: SdkCrypto, { about }: ServerBackup): Promise<BackupDecryptionKey | undefined> {
+  const { decryptionKey } = await olmMachine.getBackupKeys();
+  return decryptionKey?.megolmV1PublicKey.publicKeyBase64 === about.public_key ? decryptionKey : undefined;
 }
 
 /** The reader's devices that their identity has signed, by id. */

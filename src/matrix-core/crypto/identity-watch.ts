@@ -5,7 +5,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
 import { type Told, told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { readIdentityFacts } from "./identity-facts.ts";
+import { learnIdentity, readIdentityFacts } from "./identity-facts.ts";
 import { askingForKeys } from "./missing-keys.ts";
 import { canAskForKeys, type IdentityFacts, needsBackupKey, recoveryStatusOf } from "./recovery-state.ts";
 
@@ -26,13 +26,15 @@ const ACCOUNT_DATA = /^m\.(secret_storage|cross_signing|megolm_backup)\./;
 
 const mustSetUp = (facts: IdentityFacts): boolean => recoveryStatusOf(facts) === "Disabled";
 
-/** How the account's encryption stands, asked anew whenever something of it changes. */
+/** How the account's encryption stands, looked at anew whenever something of it changes. */
 export interface IdentityWatch {
   readonly facts: Told<IdentityFacts>;
   /** Told when the homeserver goes on failing at these questions, though not at others, or knows none of them. */
   readonly stalled: Told<"Failing" | "Refused">;
-  /** Asks now. Fails without a network. */
+  /** Asks the homeserver now. Fails without a network. */
   check(): Promise<IdentityFacts>;
+  /** Looks at what is known here. */
+  look(): Promise<IdentityFacts>;
   close(): void;
 }
 
@@ -45,9 +47,25 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   let isClosed = false;
   let renewedSince: number | undefined;
   let failures = 0;
+  /** The last question to the homeserver. From its answer on the encryption layer hears by itself of almost all changes. */
+  let learnt: Promise<void> | undefined;
+  /** The next look that comes by itself asks again. */
+  let asksNext = false;
 
-  const check = async (): Promise<IdentityFacts> => {
-    const found = await readIdentityFacts(await link.crypto(), context);
+  const check = (): Promise<IdentityFacts> => {
+    learnt = undefined;
+    return look();
+  };
+  const look = async (): Promise<IdentityFacts> => {
+    const crypto = await link.crypto();
+    learnt ??= learnIdentity(crypto, context.userId);
+    try {
+      await Promise.all([learnt, crypto.backupManager.keyBackupCheckInProgress]);
+    } catch (error) {
+      learnt = undefined;
+      throw error;
+    }
+    const found = await readIdentityFacts(crypto, context);
     if (isClosed) return found;
     askForKeys(found);
     const before = facts.value;
@@ -59,7 +77,8 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
     if (renewedSince === undefined || performance.now() - renewedSince >= RENEWAL_MS) {
       tellNew(found);
     } else {
-      checkIn(RENEWAL_MS);
+      asksNext = true;
+      lookIn(RENEWAL_MS);
       // The rest is told: a device that has just been verified is not to be called unverified meanwhile.
       if (needsBackupKey(found)) tellNew({ ...found, backup: "Locked" });
     }
@@ -68,13 +87,15 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   const tellNew = (now: IdentityFacts): void => {
     if (JSON.stringify(now) !== JSON.stringify(facts.value)) facts.tell(now);
   };
-  const checkSoon = (): void => checkIn(SETTLE_MS);
-  const askForKeys = askingForKeys(context, link, checkSoon);
-  const checkIn = (ms: number): void => {
+  const lookSoon = (): void => lookIn(SETTLE_MS);
+  const askForKeys = askingForKeys(context, link, lookSoon);
+  const lookIn = (ms: number): void => {
     if (isClosed || !isSynced) return;
     clearTimeout(timer);
     timer = setTimeout(() => {
-      check().then(
+      const looking = asksNext ? check() : look();
+      asksNext = false;
+      looking.then(
         () => {
           failures = 0;
         },
@@ -84,7 +105,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
           if (failure instanceof HomeserverError && failure.mayPass) {
             failures += 1;
             if (failures === FAILURES_AWAITED && failure.kind === "Server") stalled.tell("Failing");
-            checkIn(waitAfter(failure, failures, LONGEST_WAIT_MS));
+            lookIn(waitAfter(failure, failures, LONGEST_WAIT_MS));
           } else {
             // What has changed would not be told again. Asked again, it would fail again.
             log.warn("the account's encryption could not be checked", { error });
@@ -96,28 +117,31 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   };
 
   const unfollow = context.changes.follow(({ accountData }) => {
+    // Another device may have begun a new backup.
+    if (accountData.includes("m.megolm_backup.v1")) asksNext = true;
     // Without a first answer every sync is a reason to ask again: the network is back.
-    if (!facts.value || accountData.some((type) => ACCOUNT_DATA.test(type))) checkSoon();
+    if (!facts.value || accountData.some((type) => ACCOUNT_DATA.test(type))) lookSoon();
   });
   link.whenOpen((crypto, event) => {
     const ofReader = (users: readonly string[]): void => {
-      if (users.includes(context.userId)) checkSoon();
+      if (users.includes(context.userId)) lookSoon();
     };
-    crypto.on(event.KeysChanged, checkSoon);
-    crypto.on(event.KeyBackupStatus, checkSoon);
-    crypto.on(event.KeyBackupDecryptionKeyCached, checkSoon);
+    crypto.on(event.KeysChanged, lookSoon);
+    crypto.on(event.KeyBackupStatus, lookSoon);
+    crypto.on(event.KeyBackupDecryptionKeyCached, lookSoon);
     crypto.on(event.UserTrustStatusChanged, (user) => ofReader([user]));
     crypto.on(event.DevicesUpdated, (users) => ofReader(users));
   });
   void context.synced.then(() => {
     isSynced = true;
-    checkSoon();
+    lookSoon();
   });
 
   return {
     facts,
     stalled,
     check,
+    look,
     close() {
       isClosed = true;
       clearTimeout(timer);

@@ -10,9 +10,9 @@ import {
   backupKeyIds,
   IDENTITY_SECRETS,
   NO_IDENTITIES,
+  newestBackup,
   noteBackupOpened,
   OUTDATED_RECOVERY,
-  readBackup,
   recoveryKeyId,
 } from "./identity-facts.ts";
 import { takeIdentity } from "./identity-reset.ts";
@@ -88,7 +88,7 @@ export function recovering(
   const takeBackupKey = async (
     find: (about: Content, isRight: (key: Uint8Array) => Promise<boolean>) => Promise<Uint8Array | undefined>,
   ): Promise<boolean> => {
-    const { version, about } = await readBackup(homeserver);
+    const { version, about } = await newestBackup(await link.crypto(), homeserver);
     if (version === undefined) return false;
     const { BackupDecryptionKey } = await import("@matrix-org/matrix-sdk-crypto-wasm");
     const key = await find(about, async (key) => {
@@ -194,8 +194,10 @@ export function recovering(
     const crypto = await link.crypto();
     const found = await recoveryKeyOf(typed);
     if (found) await holder.during(found, () => openSecrets(crypto, found, typed));
-    else if (!(await openBackup(typed))) throw wrongKey();
-    await crypto.checkKeyBackupAndEnable();
+    else {
+      await watch.check();
+      if (!(await openBackup(typed))) throw wrongKey();
+    }
     await watch.check();
   };
 }

@@ -1,6 +1,6 @@
 import type { KeysQueryRequest, OlmMachine, Sas } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { CryptoEventHandlerMap } from "matrix-js-sdk/lib/crypto-api/CryptoEventHandlerMap.js";
-import type { CryptoApi, Verifier } from "matrix-js-sdk/lib/crypto-api/index.js";
+import type { CryptoApi, KeyBackupInfo, Verifier } from "matrix-js-sdk/lib/crypto-api/index.js";
 import type { Content } from "../matrix-event.ts";
 
 /** What the encryption layer asks of a room. */
@@ -38,6 +38,8 @@ export interface SdkCrypto extends CryptoApi {
   readonly outgoingRequestsManager: { doProcessOutgoingRequests(): Promise<void> };
   readonly backupManager: {
     readonly keyBackupCheckInProgress: Promise<unknown> | null;
+    /** As it was at the last look; none where there was no backup, `undefined` where that look failed. */
+    getServerBackupInfo(): Promise<KeyBackupInfo | null | undefined>;
     deleteAllKeyBackupVersions(): Promise<void>;
   };
   readonly perSessionBackupDownloader: { onDecryptionKeyMissingError(roomId: string, sessionId: string): void };
