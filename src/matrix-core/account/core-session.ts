@@ -4,7 +4,6 @@ import { isDiskFull } from "../../shared/node/disk-space.ts";
 import { within } from "../../shared/within.ts";
 import type { AppServices } from "../app/app-services.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
-import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
 import { guestsOf } from "../rooms/invitations.ts";
 import { serverOf } from "../rooms/links.ts";
@@ -75,7 +74,6 @@ export function openSession(
   const state = told<SessionState>();
   const sync = told<SyncState>("Idle");
   const waits = told<number>();
-  const recoveryKey = recoveryKeyHolder();
   let endedBy: OpenSession["endedBy"];
   let isLoggedOut = false;
 
@@ -99,7 +97,6 @@ export function openSession(
     ...record,
     network,
     begin: isShown,
-    cryptoCallbacks: recoveryKey.callbacks,
     tokens: files.tokens(),
     onTokens: async (tokens) => files.keepTokens(tokens),
     onLoggedOut: (soft) => stopWith(soft ? { kind: "SoftLoggedOut" } : { kind: "Ended", reason: "UnknownToken" }),
@@ -165,7 +162,7 @@ export function openSession(
   const startOrStop = (): ReturnType<typeof startFamilies> => {
     try {
       const typedPassword = keptShortly(password);
-      return startFamilies(context, { app, link: encryption, recoveryKey, way: record.way, typedPassword });
+      return startFamilies(context, { app, link: encryption, way: record.way, typedPassword });
     } catch (error) {
       closing.abort();
       endNetworkWatch();

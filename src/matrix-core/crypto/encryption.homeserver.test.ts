@@ -510,6 +510,29 @@ test("a recovery key that changes on one device leaves the other where it was", 
   await network.close();
 });
 
+test("a recovery key is in force once it opens everything, and until the homeserver takes the next one", async () => {
+  const network = await openHomeserverProxy(inject("homeserver"));
+  const refuse = (refused: RegExp): void =>
+    network.intercept((method, path) =>
+      method === "PUT" && refused.test(path) ? { status: 500, body: {} } : undefined,
+    );
+  const first = await device(ada, network.address);
+  await first.reach("Disabled");
+  refuse(/\/m\.cross_signing\.master$/);
+  await expect(first.session.setUpRecovery()).rejects.toThrow();
+  const inForce = `/user/${ada.userId}/account_data/m.secret_storage.default_key`;
+  await expect(ada.call("GET", inForce)).rejects.toThrow("404");
+  network.intercept(undefined);
+  const key = await first.session.setUpRecovery();
+  refuse(/\/m\.secret_storage\.key\./);
+  await expect(first.session.changeRecoveryKey()).rejects.toThrow();
+  const second = await device(ada);
+  await second.reach("Incomplete");
+  await second.session.recover(key);
+  await second.reach("Enabled");
+  await network.close();
+});
+
 test.each([
   ["never took", /\/m\.secret_storage\.key\./],
   ["took before another device made the next", /\/m\.cross_signing\.master$/],
@@ -531,7 +554,8 @@ test.each([
 });
 
 test("a recovery key that was on the screen when the app ended is one that nobody has", async () => {
-  const { folder, app, session, reach } = await device(ada);
+  const network = await openHomeserverProxy(inject("homeserver"));
+  const { folder, app, session, reach } = await device(ada, network.address);
   await reach("Disabled");
   await session.setUpRecovery();
   await reach("Enabled");
@@ -548,13 +572,20 @@ test("a recovery key that was on the screen when the app ended is one that nobod
   const second = await nextRun();
   await second.reach("Disabled");
   expect(second.steps).toEqual([{ kind: "Checking" }, { kind: "SetUp" }]);
-  await second.session.setUpRecovery();
-  await second.session.recoveryKeySaved();
-  await second.reach("Enabled");
+  network.intercept((method) => (method === "PUT" ? { status: 500, body: {} } : undefined));
+  await expect(second.session.setUpRecovery()).rejects.toThrow();
+  network.intercept(undefined);
   await second.app.close();
   const third = await nextRun();
+  await third.reach("Disabled");
+  await third.session.setUpRecovery();
+  await third.session.recoveryKeySaved();
   await third.reach("Enabled");
-  expect(third.steps).toEqual([{ kind: "Passed" }]);
+  await third.app.close();
+  const fourth = await nextRun();
+  await fourth.reach("Enabled");
+  expect(fourth.steps).toEqual([{ kind: "Passed" }]);
+  await network.close();
 });
 
 test.for(["tries again", "is opened anew"])(

@@ -21,7 +21,6 @@ import { startIdentityReset } from "./identity-reset.ts";
 import { watchIdentity } from "./identity-watch.ts";
 import { keepDeviceKnown } from "./known-device.ts";
 import { recoveryOperations } from "./recovery.ts";
-import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import { type IdentityFacts, isAlone, recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
 import { isKeyLost } from "./unsaved-key.ts";
 import { startVerifying } from "./verifying.ts";
@@ -31,7 +30,6 @@ const PASSED = "crypto/recovery-passed";
 
 export interface EncryptionOptions {
   readonly link: CryptoLink;
-  readonly recoveryKey: RecoveryKeyHolder;
   /** How the reader signed in. */
   readonly way: ResumeWay;
   readonly typedPassword: () => string | undefined;
@@ -42,7 +40,7 @@ export interface EncryptionOptions {
 /** The reader's identity (cross-signing), its recovery, their devices and verifications. */
 export function startEncryption(
   context: SessionContext,
-  { link, recoveryKey, way, typedPassword, conversationWith, names }: EncryptionOptions,
+  { link, way, typedPassword, conversationWith, names }: EncryptionOptions,
 ) {
   const { own, rooms } = context;
   const watch = watchIdentity(context, link);
@@ -83,7 +81,7 @@ export function startEncryption(
   });
   verifying.state.follow(tellNotice);
 
-  const recovery = recoveryOperations(context, link, watch, recoveryKey, typedPassword);
+  const recovery = recoveryOperations(context, link, watch, typedPassword);
   const setUpRecovery = async (): Promise<string> => {
     try {
       return await recovery.setUpRecovery();
@@ -105,7 +103,7 @@ export function startEncryption(
         if (!watch.facts.value || !isAlone(watch.facts.value)) return verifying.operations.requestVerification();
         throw new CoreError({ kind: "NoOtherDevice", message: "no other device can verify this one" });
       },
-      resetIdentity: (): Promise<CoreIdentityReset> => startIdentityReset(context, link, watch, recoveryKey),
+      resetIdentity: (): Promise<CoreIdentityReset> => startIdentityReset(context, link, recovery.changeRecoveryKey),
       followRecovery: (onStatus: (status: RecoveryStatus) => void): Follower => status.follow(onStatus),
       followRecoveryStep: (onStep: (step: RecoveryStep) => void): Follower => step.follow(onStep),
       followNotice: (onNotice: (notice: EncryptionNotice) => void): Follower => notice.follow(onNotice),

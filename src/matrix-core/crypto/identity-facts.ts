@@ -11,14 +11,8 @@ import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import { askForDevices } from "./people-devices.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
-import { forgetUntakenKey, isKeyLost } from "./unsaved-key.ts";
-
-export const IDENTITY_SECRETS = [
-  "m.cross_signing.master",
-  "m.cross_signing.self_signing",
-  "m.cross_signing.user_signing",
-] as const;
-const BACKUP_SECRET = "m.megolm_backup.v1";
+import { BACKUP_SECRET, DEFAULT_KEY, descriptionOf, IDENTITY_SECRETS } from "./secret-storage.ts";
+import { isKeyLost } from "./unsaved-key.ts";
 
 /**
  * Kept from the moment that a new identity is taken until its recovery is set up, and of a recovery key that turned out not to
@@ -55,8 +49,8 @@ export async function learnIdentity(crypto: SdkCrypto, userId: string): Promise<
 
 /** Tells how the account's encryption stands, as the encryption layer knows it. */
 export async function readIdentityFacts(crypto: SdkCrypto, context: SessionContext): Promise<IdentityFacts> {
-  const { homeserver, own, rooms, userId, deviceId } = context;
-  const [hasIdentity] = await Promise.all([hasOwnIdentity(crypto, userId), forgetUntakenKey(own, homeserver)]);
+  const { own, rooms, userId, deviceId } = context;
+  const hasIdentity = await hasOwnIdentity(crypto, userId);
   const [holdsIdentity, devices, backup] = await Promise.all([
     holdsOwnIdentity(crypto),
     verifiedDevices(crypto, userId),
@@ -128,7 +122,7 @@ export async function judgeBackup(
 }
 
 /** How the homeserver's newest key backup stands to this device. */
-export async function backupState(
+async function backupState(
   crypto: SdkCrypto,
   { homeserver, own, rooms }: Pick<SessionContext, "homeserver" | "own" | "rooms">,
 ): Promise<IdentityFacts["backup"]> {
@@ -147,7 +141,10 @@ export async function backupState(
 }
 
 /** The key that opens a backup, if it is on this device. */
-async function heldKeyOf({ olmMachine }: SdkCrypto, { about }: ServerBackup): Promise<BackupDecryptionKey | undefined> {
+export async function heldKeyOf(
+  { olmMachine }: SdkCrypto,
+  { about }: ServerBackup,
+): Promise<BackupDecryptionKey | undefined> {
   const { decryptionKey } = await olmMachine.getBackupKeys();
   return decryptionKey?.megolmV1PublicKey.publicKeyBase64 === about.public_key ? decryptionKey : undefined;
 }
@@ -165,7 +162,7 @@ export async function verifiedDevices(crypto: SdkCrypto, userId: string): Promis
 
 /** The id of the recovery key in use, as the account's data name it. */
 export function recoveryKeyId(rooms: RoomStore): string | undefined {
-  return text(rooms.accountData(0, "m.secret_storage.default_key")?.key);
+  return text(rooms.accountData(0, DEFAULT_KEY)?.key);
 }
 
 /** The ids of the recovery keys that open the key backup, of which the one in use need not be any. */
@@ -198,7 +195,7 @@ function whatRecoveryOpens(
   { hasIdentity, holdsIdentity, backup }: Pick<IdentityFacts, "hasIdentity" | "holdsIdentity" | "backup">,
 ): IdentityFacts["recoveryKey"] {
   const id = recoveryKeyId(rooms);
-  if (id === undefined || !rooms.accountData(0, `m.secret_storage.key.${id}`)?.algorithm) return "None";
+  if (id === undefined || !rooms.accountData(0, descriptionOf(id))?.algorithm) return "None";
   if (isKeyLost(own, id)) return "Lacks";
   const outdated = keptValue(own, OUTDATED_RECOVERY);
   const opensIdentity =

@@ -10,12 +10,9 @@ import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { OUTDATED_RECOVERY } from "./identity-facts.ts";
-import type { IdentityWatch } from "./identity-watch.ts";
 import { type Approval, approvalOf, withPassword } from "./interactive-approval.ts";
-import { newRecovery } from "./new-recovery.ts";
 import { signDevice } from "./own-device.ts";
 import { askForDevices } from "./people-devices.ts";
-import type { RecoveryKeyHolder } from "./recovery-key.ts";
 
 /** How long the reader has to approve the reset on the account page, and how often the homeserver is asked meanwhile. */
 const APPROVAL_LIMIT_MS = 2 * 60_000;
@@ -36,13 +33,12 @@ type PrivateKeys = Pick<CrossSigningKeyExport, "masterKey" | "self_signing_key" 
 /**
  * Begins a reset of the account's identity. The new identity is made apart, in memory, and until the homeserver has taken
  * its public keys nothing changes, here or there: a refusal costs nothing, and the reset can be tried again. Only then
- * does this device take the new identity, and recovery and key backup are set up for it.
+ * does this device take the new identity, and `makeRecovery` gives the key of one that opens it.
  */
 export async function startIdentityReset(
   context: SessionContext,
   link: CryptoLink,
-  watch: IdentityWatch,
-  holder: RecoveryKeyHolder,
+  makeRecovery: () => Promise<string>,
 ): Promise<CoreIdentityReset> {
   const { homeserver, network, own, userId, deviceId, closing } = context;
   const crypto = await link.crypto();
@@ -75,7 +71,10 @@ export async function startIdentityReset(
     isUploaded = true;
     // From here on the old recovery key opens an identity that is gone. That must outlive a crash.
     keepValue(own, OUTDATED_RECOVERY, true);
-    await insist(() => takeIdentity(crypto, userId, deviceId, identity.privateKeys));
+    await insist(async () => {
+      await askForDevices(crypto, [userId]);
+      await takeIdentity(crypto, deviceId, identity.privateKeys);
+    });
     isTaken = true;
   };
 
@@ -117,9 +116,7 @@ export async function startIdentityReset(
     },
     async finish(password) {
       await approve(password);
-      const recoveryKey = await newRecovery(crypto, holder, context);
-      await watch.check().catch(() => undefined);
-      return recoveryKey;
+      return makeRecovery();
     },
     cancel: async () => ended.abort(),
     close: () => ended.abort(),
@@ -139,14 +136,15 @@ async function makeIdentity(userId: string, deviceId: string): Promise<NewIdenti
   }
 }
 
-/** Makes the account's identity this device's own and signs the device with it; fails where the keys are another one's. */
+/**
+ * Makes the account's identity, of which the homeserver has just told, this device's own and signs the device with it; fails
+ * where the keys are another one's.
+ */
 export async function takeIdentity(
   crypto: SdkCrypto,
-  userId: string,
   deviceId: string,
   { masterKey, self_signing_key, userSigningKey }: PrivateKeys,
 ): Promise<void> {
-  await askForDevices(crypto, [userId]);
   const taken = await crypto.olmMachine.importCrossSigningKeys(masterKey, self_signing_key, userSigningKey);
   if (!taken.hasMaster || !taken.hasSelfSigning || !taken.hasUserSigning) {
     throw new Error("the new identity was not taken over");

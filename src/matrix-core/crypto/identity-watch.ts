@@ -8,6 +8,7 @@ import type { CryptoLink } from "./crypto-link.ts";
 import { learnIdentity, readIdentityFacts } from "./identity-facts.ts";
 import { askingForKeys } from "./missing-keys.ts";
 import { canAskForKeys, type IdentityFacts, needsBackupKey, recoveryStatusOf } from "./recovery-state.ts";
+import { BACKUP_SECRET } from "./secret-storage.ts";
 
 const log = new Logger("matrix-core/crypto/identity-watch");
 
@@ -118,7 +119,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
 
   const unfollow = context.changes.follow(({ accountData }) => {
     // Another device may have begun a new backup.
-    if (accountData.includes("m.megolm_backup.v1")) asksNext = true;
+    if (accountData.includes(BACKUP_SECRET)) asksNext = true;
     // Without a first answer every sync is a reason to ask again: the network is back.
     if (!facts.value || accountData.some((type) => ACCOUNT_DATA.test(type))) lookSoon();
   });

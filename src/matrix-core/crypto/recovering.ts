@@ -1,30 +1,29 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { type Content, count, record, text } from "../matrix-event.ts";
+import { whereRefused } from "../session/homeserver-error.ts";
 import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import {
-  backupKeyIds,
-  IDENTITY_SECRETS,
-  NO_IDENTITIES,
-  newestBackup,
-  noteBackupOpened,
-  OUTDATED_RECOVERY,
-  recoveryKeyId,
-} from "./identity-facts.ts";
+import { backupKeyIds, NO_IDENTITIES, newestBackup, noteBackupOpened, OUTDATED_RECOVERY } from "./identity-facts.ts";
 import { takeIdentity } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
-import { beginBackup } from "./new-recovery.ts";
-import type { RecoveryKeyHolder } from "./recovery-key.ts";
+import { beginBackup, sealBackupKey } from "./new-recovery.ts";
+import {
+  BACKUP_SECRET,
+  DEFAULT_KEY,
+  descriptionOf,
+  IDENTITY_SECRETS,
+  isDescribed,
+  openSecret,
+  type RecoveryKey,
+} from "./secret-storage.ts";
 
 const log = new Logger("matrix-core/crypto/recovering");
 
-interface TypedKey {
-  readonly id: string;
-  readonly key: Uint8Array<ArrayBuffer>;
+interface TypedKey extends RecoveryKey {
   /** Its mark says that this is the one; without a mark any key could be. */
   readonly isMarked: boolean;
   /** New secrets are put behind this one. */
@@ -67,11 +66,6 @@ async function typedKey(
   return undefined;
 }
 
-async function defaultKeyId(homeserver: SessionContext["homeserver"]): Promise<string | undefined> {
-  const { key } = await homeserver.accountData("m.secret_storage.default_key").catch(() => ({ key: undefined }));
-  return typeof key === "string" ? key : undefined;
-}
-
 /**
  * Gives what brings the account's keys to this device, from behind a recovery key or a key backup's own key as it was
  * typed.
@@ -80,9 +74,13 @@ export function recovering(
   context: SessionContext,
   link: CryptoLink,
   watch: IdentityWatch,
-  holder: RecoveryKeyHolder,
 ): (typed: string) => Promise<void> {
-  const { own, rooms, homeserver, userId, deviceId } = context;
+  const { own, rooms, homeserver, deviceId } = context;
+
+  /** A piece of the account's data, also where the sync has yet to tell of it. */
+  const dataOf = async (type: string): Promise<Content> =>
+    rooms.accountData(0, type) ??
+    (await homeserver.accountData(type).catch(whereRefused(["NotFound"], (): Content => ({}))));
 
   /** Takes the key backup's key where `find` gives it, which can ask whether one is right; says whether it did. */
   const takeBackupKey = async (
@@ -108,14 +106,12 @@ export function recovering(
       typedKey(typed, { salt, iterations }, isRight),
     );
 
-  /** Takes the account's identity from behind the recovery key that is held; says whether it was there. */
-  const openIdentity = async (crypto: SdkCrypto): Promise<boolean> => {
-    const { secretStorage } = await link.client();
+  /** Takes the account's identity by its secrets; says whether they are of the one that it has. */
+  const openIdentity = async (crypto: SdkCrypto, secrets: readonly (string | undefined)[]): Promise<boolean> => {
+    if (secrets.includes(undefined)) return false;
+    const [masterKey, self_signing_key, userSigningKey] = secrets;
     try {
-      const [masterKey, self_signing_key, userSigningKey] = await Promise.all(
-        IDENTITY_SECRETS.map((secret) => secretStorage.get(secret)),
-      );
-      await takeIdentity(crypto, userId, deviceId, { masterKey, self_signing_key, userSigningKey });
+      await takeIdentity(crypto, deviceId, { masterKey, self_signing_key, userSigningKey });
       return true;
     } catch (error) {
       if (isRequestFailure(error)) throw homeserverError(error);
@@ -124,42 +120,31 @@ export function recovering(
     }
   };
 
-  /** Gives the key backup's key from behind the recovery key that is held. */
-  const backupSecret = async (): Promise<string | undefined> => {
-    const { secretStorage } = await link.client();
-    try {
-      return await secretStorage.get("m.megolm_backup.v1");
-    } catch (error) {
-      if (isRequestFailure(error)) throw homeserverError(error);
-      log.warn("the recovery key does not open the key backup", { error });
-      return undefined;
-    }
-  };
-
-  /**
-   * Takes the key backup's key from the recovery; gives whether it is there. The library would do that by what it last knew of
-   * the backup, which is nothing where its last look at it failed.
-   */
-  const openBackupSecret = async (): Promise<boolean> => {
-    const key = Buffer.from((await backupSecret()) ?? "", "base64");
+  /** Takes the key backup's key; says whether it is that of the present one. */
+  const openBackupBySecret = async (secret = ""): Promise<boolean> => {
+    const key = Buffer.from(secret, "base64");
     if (key.length !== BACKUP_KEY_BYTES) return false;
     return takeBackupKey(async (_, isRight) => ((await isRight(key)) ? key : undefined));
   };
 
   /**
-   * Opens what lies behind the recovery key that is held. Other clients, and set-ups that broke off, leave the identity behind
-   * it without the backup, or the other way round.
+   * Opens what lies behind a recovery key. Other clients, and set-ups that broke off, leave the identity behind it without the
+   * backup, or the other way round.
    */
-  const openSecrets = async (crypto: SdkCrypto, { id, isInUse, isMarked }: TypedKey, typed: string): Promise<void> => {
-    const { hasIdentity, holdsIdentity, isVerified, backup } = await watch.check();
+  const openSecrets = async (crypto: SdkCrypto, found: TypedKey, typed: string): Promise<void> => {
+    const { id, isInUse, isMarked } = found;
+    const [{ hasIdentity, holdsIdentity, isVerified, backup }, backupSecret, ...secrets] = await Promise.all([
+      watch.check(),
+      ...[BACKUP_SECRET, ...IDENTITY_SECRETS].map((name) => openSecret(homeserver, found, name)),
+    ]);
     const wantsIdentity = hasIdentity && !(holdsIdentity && isVerified);
-    const opensIdentity = wantsIdentity && (await openIdentity(crypto));
+    const opensIdentity = wantsIdentity && (await openIdentity(crypto, secrets));
     if (wantsIdentity && isInUse && isMarked) keepValue(own, OUTDATED_RECOVERY, opensIdentity ? undefined : id);
-    let opensBackup = await openBackupSecret();
+    let opensBackup = await openBackupBySecret(backupSecret);
     // Many made a passphrase for the backup first and took it for the recovery key later.
     if (!opensBackup && (await openBackup(typed))) {
       opensBackup = true;
-      if (isInUse) await crypto.bootstrapSecretStorage({});
+      if (isInUse) await sealBackupKey(crypto, context, found);
     }
     const wantsBackup = backup === "Locked" || backup === "Apart";
     if (wantsBackup && isInUse && (isMarked || opensIdentity || opensBackup)) noteBackupOpened(context, opensBackup);
@@ -167,7 +152,10 @@ export function recovering(
       await watch.check();
       throw isMarked && !wantsIdentity ? otherBackup() : wrongKey();
     }
-    if (opensIdentity && backup === "None" && isInUse) await beginBackup(crypto, context);
+    if (opensIdentity && backup === "None" && isInUse) {
+      await beginBackup(crypto, context);
+      await sealBackupKey(crypto, context, found);
+    }
     // Recovery is never set up without an identity where one can be had.
     if (!hasIdentity) keepValue(own, NO_IDENTITIES, true);
   };
@@ -176,15 +164,13 @@ export function recovering(
    * Which of the account's recovery keys was typed: the one in use, or one before it that still opens the key backup.
    */
   const recoveryKeyOf = async (typed: string): Promise<TypedKey | undefined> => {
-    const { secretStorage } = await link.client();
-    const inUse = recoveryKeyId(rooms) ?? (await defaultKeyId(homeserver));
+    const inUse = text((await dataOf(DEFAULT_KEY)).key);
     for (const id of new Set([...(inUse === undefined ? [] : [inUse]), ...backupKeyIds(rooms).slice(0, MOST_KEYS)])) {
-      const [, description] = (await secretStorage.getKey(id)) ?? [];
-      if (!description) continue;
+      const description = await dataOf(descriptionOf(id));
       // Without a mark of its key anybody can have written how that is made, in a way that lets them guess the words.
       const isMarked = description.mac !== undefined;
       const made = isMarked ? record(description.passphrase) : undefined;
-      const key = await typedKey(typed, made, (key) => secretStorage.checkKey(key, description));
+      const key = await typedKey(typed, made, (key) => isDescribed(key, description));
       if (key) return { id, key, isMarked, isInUse: id === inUse };
     }
     return undefined;
@@ -193,7 +179,7 @@ export function recovering(
   return async (typed) => {
     const crypto = await link.crypto();
     const found = await recoveryKeyOf(typed);
-    if (found) await holder.during(found, () => openSecrets(crypto, found, typed));
+    if (found) await openSecrets(crypto, found, typed);
     else {
       await watch.check();
       if (!(await openBackup(typed))) throw wrongKey();

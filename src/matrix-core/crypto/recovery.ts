@@ -12,7 +12,6 @@ import type { IdentityWatch } from "./identity-watch.ts";
 import { newRecovery } from "./new-recovery.ts";
 import { signDevice } from "./own-device.ts";
 import { recovering } from "./recovering.ts";
-import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import { type IdentityFacts, needsBackupKey, refusalOf } from "./recovery-state.ts";
 import { forgetUnsavedKey } from "./unsaved-key.ts";
 
@@ -35,7 +34,6 @@ export function recoveryOperations(
   context: SessionContext,
   link: CryptoLink,
   watch: IdentityWatch,
-  holder: RecoveryKeyHolder,
   typedPassword: () => string | undefined,
 ) {
   const { own, closing, deviceId } = context;
@@ -61,9 +59,15 @@ export function recoveryOperations(
     crypto.backupManager.deleteAllKeyBackupVersions = async () => undefined;
   });
 
+  const makeRecovery = async (backup: IdentityFacts["backup"]): Promise<string> => {
+    const recoveryKey = await newRecovery(await link.crypto(), context, backup);
+    await watch.look().catch(() => undefined);
+    return recoveryKey;
+  };
+
   /** Makes the account's first identity with its recovery; gives nothing when the reader has to approve it themselves. */
-  const makeFirstIdentity = async (): Promise<string | undefined> => {
-    const identity = await startIdentityReset(context, link, watch, holder);
+  const makeFirstIdentity = async ({ backup }: IdentityFacts): Promise<string | undefined> => {
+    const identity = await startIdentityReset(context, link, () => makeRecovery(backup));
     try {
       const { kind } = identity.confirmation();
       const password = typedPassword();
@@ -81,7 +85,7 @@ export function recoveryOperations(
 
   /** For a homeserver that keeps no identities, or none of this reader's. */
   const recoverBackupOnly = async ({ backup }: IdentityFacts): Promise<string> => {
-    if (backup !== "NotOffered") return newRecovery(await link.crypto(), holder, context);
+    if (backup !== "NotOffered") return makeRecovery(backup);
     await watch.check();
     throw new CoreError({ kind: "NotOffered", message: "the homeserver keeps nothing that could be recovered" });
   };
@@ -90,12 +94,11 @@ export function recoveryOperations(
     const refusal = refusalOf(facts);
     if (refusal) throw new CoreError(REFUSALS[refusal]);
     if (facts.hasIdentity) {
-      const crypto = await link.crypto();
       // The identity may have been taken over and its signature not sent.
-      if (!facts.isVerified) await signDevice(crypto, deviceId);
-      return newRecovery(crypto, holder, context);
+      if (!facts.isVerified) await signDevice(await link.crypto(), deviceId);
+      return makeRecovery(facts.backup);
     }
-    const recoveryKey = await makeFirstIdentity().catch(async (error: unknown) => {
+    const recoveryKey = await makeFirstIdentity(facts).catch(async (error: unknown) => {
       // It may have taken the identity, and refused what comes after that.
       const isRefused = error instanceof HomeserverError && !error.mayPass;
       if (!isRefused || (await watch.check()).hasIdentity) throw error;
@@ -122,9 +125,9 @@ export function recoveryOperations(
     },
 
     async changeRecoveryKey(): Promise<string> {
-      return newRecovery(await link.crypto(), holder, context);
+      return makeRecovery((await watch.check()).backup);
     },
 
-    recover: recovering(context, link, watch, holder),
+    recover: recovering(context, link, watch),
   };
 }

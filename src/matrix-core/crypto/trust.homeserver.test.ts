@@ -307,12 +307,11 @@ test("a recovery key opens the key backup also where a look at that failed meanw
   await app.close();
   const second = await signIn(ada, proxy.address);
   const room = await followRoom(second, roomId);
-  let isBusy = false;
+  let looks = 0;
   proxy.intercept((_, path) => {
-    // The library looks at the backup as it hears of the identity.
-    if (path.endsWith("/m.cross_signing.master")) isBusy = true;
-    if (path.endsWith("/m.megolm_backup.v1")) isBusy = false;
-    return isBusy && path.endsWith("/room_keys/version") ? { status: 503, body: {} } : undefined;
+    if (path.endsWith("/room_keys/version")) looks += 1;
+    // The library looks at the backup again as it hears of the identity.
+    return looks === 2 && path.endsWith("/room_keys/version") ? { status: 503, body: {} } : undefined;
   });
   await second.recover(recoveryKey);
   await room.reach(() => room.texts().includes("written before"));

@@ -1,4 +1,3 @@
-import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 import type { ResumeWay } from "../../shared/core-port/account.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { readUploaded } from "./answers.ts";
@@ -28,7 +27,6 @@ interface ConnectionOptions {
   readonly onTokens?: (tokens: Tokens) => Promise<void>;
   /** The homeserver does not know the session any more; `soft` when the reader may sign in to it again. */
   readonly onLoggedOut?: (soft: boolean) => void;
-  readonly cryptoCallbacks?: CryptoCallbacks;
   readonly network?: Network;
   /** The first call waits until this completes. */
   readonly begin?: Promise<void>;
@@ -106,7 +104,7 @@ export function connect(options: ConnectionOptions): Connection {
     });
 
   const make = async (): Promise<SdkClient> => {
-    const { baseUrl, userId, deviceId, cryptoCallbacks, onLoggedOut, begin } = options;
+    const { baseUrl, userId, deviceId, onLoggedOut, begin } = options;
     await begin;
     return sdkClient(
       present({
@@ -114,7 +112,6 @@ export function connect(options: ConnectionOptions): Connection {
         userId,
         deviceId,
         accessToken: tokens?.accessToken,
-        cryptoCallbacks,
         onLoggedOut: (soft: boolean) => onLoggedOut?.(soft),
         fetchFn: renewal ? renewal.over(fetchOn) : fetchOn,
       }),

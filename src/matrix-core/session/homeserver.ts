@@ -271,6 +271,8 @@ function requestsOver(
 
     // The account's own data
     accountData: (type: string) => get(path`/user/${userId}/account_data/${type}`),
+    /** A piece of the account's recovery, all of which is made anew where that breaks off. */
+    putRecovery: (type: string, content: object) => put(path`/user/${userId}/account_data/${type}`, content),
 
     // People
     profile: (person: string) => get(path`/profile/${person}`),

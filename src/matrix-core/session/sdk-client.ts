@@ -1,7 +1,5 @@
-import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 import type { IHttpOpts, MatrixHttpApi } from "matrix-js-sdk/lib/http-api/index.js";
 import type { ValidatedAuthMetadata } from "matrix-js-sdk/lib/oauth/index.js";
-import type { ServerSideSecretStorage } from "matrix-js-sdk/lib/secret-storage.js";
 import { SDK_LOG, sdk } from "./sdk.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 
@@ -10,14 +8,12 @@ interface SdkClientOptions extends Pick<IHttpOpts, "accessToken"> {
   readonly userId?: string;
   readonly deviceId?: string;
   readonly fetchFn: typeof fetch;
-  readonly cryptoCallbacks?: CryptoCallbacks;
   readonly onLoggedOut: (soft: boolean) => void;
 }
 
 /** What the core needs of the SDK for one homeserver, and nothing that follows rooms. */
 export interface SdkClient {
   readonly http: MatrixHttpApi<IHttpOpts & { onlyData: true }>;
-  readonly secretStorage: ServerSideSecretStorage;
   /** How the homeserver signs people in by the browser; fails where it doesn't. */
   getAuthMetadata(): Promise<ValidatedAuthMetadata>;
   /** Opens the encryption layer on the global IndexedDB; `storageKey` seals what lies there. */
@@ -26,9 +22,8 @@ export interface SdkClient {
 
 /** Makes the line of one homeserver; the SDK loads for it when nothing has needed it yet. */
 export async function sdkClient(options: SdkClientOptions): Promise<SdkClient> {
-  const { userId = "", deviceId, onLoggedOut, cryptoCallbacks = {}, ...connection } = options;
-  const { initRustCrypto, isValidAuthMetadata, MatrixHttpApi, retryNetworkOperation, ServerSideSecretStorageImpl } =
-    await sdk();
+  const { userId = "", deviceId, onLoggedOut, ...connection } = options;
+  const { initRustCrypto, isValidAuthMetadata, MatrixHttpApi } = await sdk();
 
   const getAuthMetadata = async (): Promise<ValidatedAuthMetadata> => {
     const metadata = await http.request<unknown>("GET" as never, "/auth_metadata", undefined, undefined, {
@@ -50,29 +45,14 @@ export async function sdkClient(options: SdkClientOptions): Promise<SdkClient> {
     logger: SDK_LOG,
   });
 
-  const pathOf = (type: string): string =>
-    `/user/${encodeURIComponent(userId)}/account_data/${encodeURIComponent(type)}`;
-  const accountData = {
-    async getAccountDataFromServer(type: string): Promise<unknown> {
-      try {
-        return await http.authedRequest("GET" as never, pathOf(type));
-      } catch (error) {
-        if ((error as { readonly errcode?: unknown }).errcode === "M_NOT_FOUND") return null;
-        throw error;
-      }
-    },
-    setAccountData: (type: string, content: object): Promise<object> =>
-      retryNetworkOperation(5, () => http.authedRequest<object>("PUT" as never, pathOf(type), undefined, content)),
-  };
-  const secretStorage = new ServerSideSecretStorageImpl(accountData as never, cryptoCallbacks);
-
   return {
     http,
-    secretStorage,
     getAuthMetadata,
     async openCrypto(storePrefix, storeKey) {
       if (deviceId === undefined) throw new Error("nobody is signed in on this line");
-      const shared = { logger: SDK_LOG, http, userId, deviceId, secretStorage, cryptoCallbacks };
+      // What lies behind a recovery key is the core's own business.
+      const secretStorage = { getKey: async () => null } as never;
+      const shared = { logger: SDK_LOG, http, userId, deviceId, secretStorage, cryptoCallbacks: {} };
       return (await initRustCrypto({ ...shared, storePrefix, storeKey })) as unknown as SdkCrypto;
     },
   };

@@ -5,7 +5,6 @@ import { plainSession } from "../../testing/plain-session.ts";
 import { startFamilies } from "../account/families.ts";
 import { openAppParts } from "../app/app-operations.ts";
 import type { CryptoLink } from "../crypto/crypto-link.ts";
-import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import type { SyncAnswer } from "../session/answers.ts";
 import { applySync, type SyncEncryption, syncPosition } from "./sync-apply.ts";
@@ -59,7 +58,6 @@ test("whatever strangers write into a room, the sync goes on and every list foll
       client: never,
       verificationSteps: { whenYielding: () => undefined },
     } as unknown as CryptoLink,
-    recoveryKey: recoveryKeyHolder(),
     way: "Password",
     typedPassword: () => undefined,
   });
