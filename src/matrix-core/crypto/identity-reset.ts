@@ -1,5 +1,6 @@
 import type { CrossSigningKeyExport } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { CoreError } from "../../shared/core-error.ts";
+import { Logger } from "../../shared/log.ts";
 import type { CoreIdentityReset } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
@@ -7,12 +8,14 @@ import { HomeserverError } from "../session/homeserver-error.ts";
 import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { keepValue } from "../storage/kept-values.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { OUTDATED_RECOVERY } from "./identity-facts.ts";
 import { type Approval, approvalOf, withPassword } from "./interactive-approval.ts";
 import { signDevice } from "./own-device.ts";
 import { askForDevices } from "./people-devices.ts";
+
+const log = new Logger("matrix-core/crypto/identity-reset");
 
 /** How long the reader has to approve the reset on the account page, and how often the homeserver is asked meanwhile. */
 const APPROVAL_LIMIT_MS = 2 * 60_000;
@@ -21,6 +24,9 @@ const APPROVAL_LOOK_MS = 2000;
 /** How long the new identity's keys wait for a homeserver that is away, and how often they are sent meanwhile. */
 const KEYS_LIMIT_MS = 60_000;
 const KEYS_RETRY_MS = 2000;
+
+/** Kept of a new identity, sealed, from before the homeserver gets it until this device has it: nobody else does. */
+const NEW_IDENTITY = "crypto/new-identity";
 
 interface NewIdentity {
   /** What the homeserver must take before anything else changes. */
@@ -66,6 +72,7 @@ export async function startIdentityReset(
   };
   const upload = async (auth?: Content): Promise<void> => {
     if (!isUploaded) {
+      keepNewIdentity(context, identity.privateKeys);
       await insist(() => homeserver.uploadIdentity({ ...identity.publicKeys, ...(auth ? { auth } : {}) }));
     }
     isUploaded = true;
@@ -75,6 +82,7 @@ export async function startIdentityReset(
       await askForDevices(crypto, [userId]);
       await takeIdentity(crypto, deviceId, identity.privateKeys);
     });
+    keepNewIdentity(context, undefined);
     isTaken = true;
   };
 
@@ -128,26 +136,53 @@ async function makeIdentity(userId: string, deviceId: string): Promise<NewIdenti
   const apart = await OlmMachine.initialize(new UserId(userId), new DeviceId(deviceId));
   try {
     const { uploadSigningKeysRequest } = await apart.bootstrapCrossSigning(true);
-    const privateKeys = await apart.exportCrossSigningKeys();
-    if (!privateKeys) throw new Error("no new identity could be made");
+    const made = await apart.exportCrossSigningKeys();
+    if (!made) throw new Error("no new identity could be made");
+    const { masterKey, self_signing_key, userSigningKey } = made;
+    const privateKeys = { masterKey, self_signing_key, userSigningKey };
     return { publicKeys: JSON.parse(uploadSigningKeysRequest.body), privateKeys };
   } finally {
     apart.close();
   }
 }
 
+function keepNewIdentity({ own, vault }: SessionContext, keys: PrivateKeys | undefined): void {
+  const sealed = keys && Buffer.from(vault.sealJson(NEW_IDENTITY, keys)).toString("base64");
+  own.durably(() => keepValue(own, NEW_IDENTITY, sealed));
+}
+
+/** Takes the identity that the homeserver has from an earlier run, which ended before this device had it. Never fails. */
+export async function takeLeftIdentity(context: SessionContext, link: CryptoLink): Promise<void> {
+  const { own, vault, userId, deviceId } = context;
+  const sealed = keptValue<string>(own, NEW_IDENTITY);
+  if (sealed === undefined) return;
+  try {
+    const crypto = await link.crypto();
+    await askForDevices(crypto, [userId]);
+    const keys = vault.openJson<PrivateKeys>(NEW_IDENTITY, Buffer.from(sealed, "base64"));
+    const isTaken = await importIdentity(crypto, keys).catch(() => false);
+    if (isTaken) keepValue(own, OUTDATED_RECOVERY, true);
+    keepNewIdentity(context, undefined);
+    if (isTaken) await signDevice(crypto, deviceId);
+  } catch (error) {
+    log.warn("the identity of an earlier run could not be taken", { error });
+  }
+}
+
+/** Says whether these are the keys of the identity that the account has. */
+async function importIdentity(
+  { olmMachine }: SdkCrypto,
+  { masterKey, self_signing_key, userSigningKey }: PrivateKeys,
+): Promise<boolean> {
+  const taken = await olmMachine.importCrossSigningKeys(masterKey, self_signing_key, userSigningKey);
+  return taken.hasMaster && taken.hasSelfSigning && taken.hasUserSigning;
+}
+
 /**
  * Makes the account's identity, of which the homeserver has just told, this device's own and signs the device with it; fails
  * where the keys are another one's.
  */
-export async function takeIdentity(
-  crypto: SdkCrypto,
-  deviceId: string,
-  { masterKey, self_signing_key, userSigningKey }: PrivateKeys,
-): Promise<void> {
-  const taken = await crypto.olmMachine.importCrossSigningKeys(masterKey, self_signing_key, userSigningKey);
-  if (!taken.hasMaster || !taken.hasSelfSigning || !taken.hasUserSigning) {
-    throw new Error("the new identity was not taken over");
-  }
+export async function takeIdentity(crypto: SdkCrypto, deviceId: string, keys: PrivateKeys): Promise<void> {
+  if (!(await importIdentity(crypto, keys))) throw new Error("the new identity was not taken over");
   await signDevice(crypto, deviceId);
 }

@@ -6,6 +6,7 @@ import { waitAfter } from "../session/wait-after.ts";
 import { type Told, told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { learnIdentity, readIdentityFacts } from "./identity-facts.ts";
+import { takeLeftIdentity } from "./identity-reset.ts";
 import { askingForKeys } from "./missing-keys.ts";
 import { canAskForKeys, type IdentityFacts, needsBackupKey, recoveryStatusOf } from "./recovery-state.ts";
 import { BACKUP_SECRET } from "./secret-storage.ts";
@@ -133,10 +134,13 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
     crypto.on(event.UserTrustStatusChanged, (user) => ofReader([user]));
     crypto.on(event.DevicesUpdated, (users) => ofReader(users));
   });
-  void context.synced.then(() => {
+  const begin = async (): Promise<void> => {
+    await context.synced;
+    await takeLeftIdentity(context, link);
     isSynced = true;
     lookSoon();
-  });
+  };
+  void begin();
 
   return {
     facts,

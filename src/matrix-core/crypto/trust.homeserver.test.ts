@@ -193,6 +193,25 @@ test("keeps a new identity that the homeserver took while what stands before it 
   await reach({ kind: "Passed" });
 });
 
+test("has a new identity that the homeserver took while the app ended", async () => {
+  const folder = newFolder();
+  const app = await folder.open();
+  const session = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
+  await stepOf(session)({ kind: "SetUp" });
+  proxy.intercept((_, path) => (path.endsWith("/device_signing/upload") ? "Unanswered" : undefined));
+  const cutShort = expect(session.setUpRecovery()).rejects.toThrow();
+  const identities = async () =>
+    (await ada.call<{ master_keys: object }>("POST", "/keys/query", { device_keys: { [ada.userId]: [] } })).master_keys;
+  await expect.poll(identities).toHaveProperty([ada.userId]);
+  await app.close();
+  await cutShort;
+  proxy.intercept(undefined);
+  const again = (await (await folder.open()).restore()) as CoreSession;
+  await stepOf(again)({ kind: "SetUp" });
+  await again.setUpRecovery();
+  await stepOf(again)({ kind: "Passed" });
+});
+
 test("knows that recovery is set up although the homeserver fails right then", async () => {
   const session = await signIn(ada, proxy.address);
   const reach = stepOf(session);
