@@ -50,7 +50,7 @@ export function deviceOperations(context: SessionContext, link: CryptoLink, way:
     async devices(): Promise<readonly OwnDevice[]> {
       const [devices, verified] = await Promise.all([
         known(),
-        link.crypto().then((crypto) => verifiedDevices(crypto, userId)),
+        link.crypto().then((crypto) => verifiedDevices(crypto, userId, 1)),
       ]);
       return devices.map((device) => ({
         ...device,

@@ -1,5 +1,4 @@
-import type { BackupDecryptionKey } from "@matrix-org/matrix-sdk-crypto-wasm";
-import type { Device } from "matrix-js-sdk/lib/models/device.js";
+import type { BackupDecryptionKey, Device } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
 import type { Questions } from "../session/homeserver.ts";
@@ -9,7 +8,6 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { RoomStore } from "../storage/room-store.ts";
-import { askForDevices } from "./people-devices.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
 import { BACKUP_SECRET, DEFAULT_KEY, descriptionOf, IDENTITY_SECRETS } from "./secret-storage.ts";
 import { isKeyLost } from "./unsaved-key.ts";
@@ -42,20 +40,39 @@ interface BackupVerdict {
   readonly state: "None" | "NotOffered";
 }
 
-/** Has the encryption layer learn from the homeserver what `readIdentityFacts` tells. Fails without a network. */
-export async function learnIdentity(crypto: SdkCrypto, userId: string): Promise<void> {
-  await Promise.all([askForDevices(crypto, [userId]), crypto.checkKeyBackupAndEnable()]);
+/**
+ * Has the encryption layer learn from the homeserver what `readIdentityFacts` tells; says whether the account has an identity.
+ * Fails without a network.
+ */
+export async function learnIdentity(crypto: SdkCrypto, userId: string): Promise<boolean> {
+  const { UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+  const { id, type, body } = crypto.olmMachine.queryKeysForUsers([new UserId(userId)]);
+  const [answer] = await Promise.all([
+    crypto.outgoingRequestProcessor.requestWithRetry("POST", "/_matrix/client/v3/keys/query", {}, body),
+    crypto.checkKeyBackupAndEnable(),
+  ]);
+  await crypto.olmMachine.markRequestAsSent(id, type, answer);
+  return record(JSON.parse(answer).master_keys)?.[userId] !== undefined;
 }
 
-/** Tells how the account's encryption stands, as the encryption layer knows it. */
-export async function readIdentityFacts(crypto: SdkCrypto, context: SessionContext): Promise<IdentityFacts> {
+/**
+ * Tells how the account's encryption stands, as the encryption layer knows it. `isTold` is whether it has an identity where the
+ * homeserver has just said so: the layer does only once no list of devices is on its way.
+ */
+export async function readIdentityFacts(
+  crypto: SdkCrypto,
+  context: SessionContext,
+  isTold?: boolean,
+): Promise<IdentityFacts> {
   const { own, rooms, userId, deviceId } = context;
-  const hasIdentity = await hasOwnIdentity(crypto, userId);
   const [holdsIdentity, devices, backup] = await Promise.all([
     holdsOwnIdentity(crypto),
     verifiedDevices(crypto, userId),
     backupState(crypto, context),
   ]);
+  // Whatever the homeserver says, one that is known here is there.
+  const isKnown = holdsIdentity || devices.size > 0;
+  const hasIdentity = isKnown || (isTold ?? (await hasOwnIdentity(crypto, userId)));
   return {
     hasIdentity,
     offersIdentity: hasIdentity || keptValue(own, NO_IDENTITIES) !== true,
@@ -65,7 +82,7 @@ export async function readIdentityFacts(crypto: SdkCrypto, context: SessionConte
     recoveryKey: whatRecoveryOpens(own, rooms, { hasIdentity, holdsIdentity, backup }),
     backup,
     // One that only stands in for the reader while they have none open can't be asked for anything.
-    hasOtherDevice: [...devices].some(([id, { dehydrated }]) => id !== deviceId && !dehydrated),
+    hasOtherDevice: [...devices].some(([id, { isDehydrated }]) => id !== deviceId && !isDehydrated),
   };
 }
 
@@ -149,15 +166,16 @@ export async function heldKeyOf(
   return decryptionKey?.megolmV1PublicKey.publicKeyBase64 === about.public_key ? decryptionKey : undefined;
 }
 
-/** The reader's devices that their identity has signed, by id. */
-export async function verifiedDevices(crypto: SdkCrypto, userId: string): Promise<ReadonlyMap<string, Device>> {
-  const devices = (await crypto.getUserDeviceInfo([userId], true)).get(userId);
-  const verified = new Map<string, Device>();
-  for (const [id, device] of devices ?? []) {
-    const status = await crypto.getDeviceVerificationStatus(userId, id);
-    if (status?.signedByOwner) verified.set(id, device);
-  }
-  return verified;
+/** The reader's devices that their identity has signed, by id. It waits so long for a list that is on its way. */
+export async function verifiedDevices(
+  { olmMachine }: SdkCrypto,
+  userId: string,
+  waitSeconds?: number,
+): Promise<ReadonlyMap<string, Device>> {
+  const { UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+  const devices = (await olmMachine.getUserDevices(new UserId(userId), waitSeconds)).devices();
+  const verified = devices.filter((device) => device.isCrossSignedByOwner());
+  return new Map(verified.map((device) => [device.deviceId.toString(), device]));
 }
 
 /** The id of the recovery key in use, as the account's data name it. */

@@ -50,7 +50,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   let renewedSince: number | undefined;
   let failures = 0;
   /** The last question to the homeserver. From its answer on the encryption layer hears by itself of almost all changes. */
-  let learnt: Promise<void> | undefined;
+  let learnt: Promise<boolean> | undefined;
   /** The next look that comes by itself asks again. */
   let asksNext = false;
 
@@ -60,14 +60,14 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   };
   const look = async (): Promise<IdentityFacts> => {
     const crypto = await link.crypto();
+    const asks = !learnt;
     learnt ??= learnIdentity(crypto, context.userId);
-    try {
-      await Promise.all([learnt, crypto.backupManager.keyBackupCheckInProgress]);
-    } catch (error) {
+    const answers = Promise.all([learnt, crypto.backupManager.keyBackupCheckInProgress]);
+    const [hasIdentity] = await answers.catch((error: unknown) => {
       learnt = undefined;
       throw error;
-    }
-    const found = await readIdentityFacts(crypto, context);
+    });
+    const found = await readIdentityFacts(crypto, context, asks ? hasIdentity : undefined);
     if (isClosed) return found;
     askForKeys(found);
     const before = facts.value;

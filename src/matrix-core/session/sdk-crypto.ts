@@ -34,7 +34,11 @@ export interface RoomMember {
  */
 export interface SdkCrypto extends CryptoApi {
   readonly olmMachine: OlmMachine;
-  readonly outgoingRequestProcessor: { makeOutgoingRequest(request: KeysQueryRequest | object): Promise<void> };
+  readonly outgoingRequestProcessor: {
+    makeOutgoingRequest(request: KeysQueryRequest | object): Promise<void>;
+    /** Gives the answer as it is. */
+    requestWithRetry(method: "POST", path: string, query: object, body: string): Promise<string>;
+  };
   readonly outgoingRequestsManager: { doProcessOutgoingRequests(): Promise<void> };
   readonly backupManager: {
     readonly keyBackupCheckInProgress: Promise<unknown> | null;
