@@ -21,7 +21,8 @@ interface ComingBoxProps {
 
 /** Takes what is written for a room that is still to open, over the message box of the one that the reader leaves. */
 export function ComingBox({ core, coming, onStay, ref }: ComingBoxProps) {
-  const state = useStore(coming.hasFailed) ? "Not opened." : `Opening${ELLIPSIS}`;
+  const { address = "the conversation" } = coming;
+  const state = useStore(coming.hasFailed) ? `Could not open ${address}.` : `Opening ${address}${ELLIPSIS}`;
   useEffect(() => {
     // Whoever has just written in the room, be it in an edit, would go on there. Others may have been led away from such a box.
     const hasWords = coming.words.snapshot() !== "";
@@ -30,9 +31,11 @@ export function ComingBox({ core, coming, onStay, ref }: ComingBoxProps) {
   useEscapeCloses(onStay);
   return (
     <div {...{ [FOR_COMING]: "" }} className={styles.box}>
-      <EarlyBox ref={ref} core={core} words={coming.words} description={state}>
+      <EarlyBox ref={ref} core={core} address={coming.address} words={coming.words} description={state}>
         <div className={styles.line}>
-          <span role="status">{state}</span>
+          <span role="status" className={styles.state}>
+            {state}
+          </span>
           <button type="button" className={classNames(styles.stay, ring.ring)} onClick={onStay}>
             Stay Here
           </button>

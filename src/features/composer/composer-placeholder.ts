@@ -6,7 +6,7 @@ export function composerPlaceholder(
   drawing?: RoomDrawing,
 ): string {
   if (room?.isReadOnly) return "You can't write in this room.";
-  return room ? `Message ${roomAddress(room, drawing)}` : "Message";
+  return room ? placeholderFor(roomAddress(room, drawing)) : "Message";
 }
 
-export const threadPlaceholder = (title: string): string => `Message ${title}`;
+export const placeholderFor = (name: string): string => `Message ${name}`;

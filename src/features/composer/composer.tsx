@@ -20,7 +20,7 @@ import { useRequestedMention, useRequestedSeed } from "./box-requests.ts";
 import { ComingBox } from "./coming-box.tsx";
 import styles from "./composer.module.css";
 import { ComposerLine } from "./composer-line.tsx";
-import { composerPlaceholder, threadPlaceholder } from "./composer-placeholder.ts";
+import { composerPlaceholder, placeholderFor } from "./composer-placeholder.ts";
 import { pageReaders } from "./files/file-reading.ts";
 import { StagedTray } from "./files/staged-tray.tsx";
 import { useFileSending } from "./files/use-file-sending.ts";
@@ -169,7 +169,7 @@ export function Composer(props: ComposerProps) {
             core={core}
             timelineKey={timelineKey}
             editor={editor}
-            placeholder={threadTitle === undefined || room?.isReadOnly ? label : threadPlaceholder(threadTitle)}
+            placeholder={threadTitle === undefined || room?.isReadOnly ? label : placeholderFor(threadTitle)}
             description={companionsOf(reply, files.tiles.length)}
             disabled={isDisabled}
             text={text}

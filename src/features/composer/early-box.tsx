@@ -8,11 +8,13 @@ import { useStore } from "../../common/core/use-store.ts";
 import type { ValueStore } from "../../common/core/value-store.ts";
 import composer from "./composer.module.css";
 import line from "./composer-line.module.css";
-import { composerPlaceholder } from "./composer-placeholder.ts";
+import { composerPlaceholder, placeholderFor } from "./composer-placeholder.ts";
 import styles from "./early-box.module.css";
 
 interface EarlyBoxProps {
   readonly core: Core;
+  /** What the box that takes its place will name as whom or what it writes to. */
+  readonly address?: string | undefined;
   /** What is written there, until a message box takes it. */
   readonly words: ValueStore<string>;
   readonly description?: string;
@@ -22,9 +24,9 @@ interface EarlyBoxProps {
 }
 
 /** Takes what is typed before there is a message box for it, and sends none of it. */
-export function EarlyBox({ core, words, description, children, ref }: EarlyBoxProps) {
+export function EarlyBox({ core, address, words, description, children, ref }: EarlyBoxProps) {
   const form = useFieldForm(core);
-  const placeholder = composerPlaceholder(undefined);
+  const placeholder = address === undefined ? composerPlaceholder(undefined) : placeholderFor(address);
   const text = useStore(words);
   const held = useRef("");
   useLayoutEffect(() => {

@@ -30,7 +30,7 @@ export function ModViewColumn({ core, profileHost, target, onClose }: ModViewCol
       host={{ core, readerId, system }}
       person={person}
       roomId={roomId}
-      onMessage={() => void openDirectMessage(profileHost, toast, person.userId)}
+      onMessage={() => void openDirectMessage(profileHost, toast, person)}
       onClose={onClose}
     />
   );

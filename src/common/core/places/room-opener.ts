@@ -33,6 +33,8 @@ export interface ThreadToOpen {
 export interface ComingRoom {
   /** Where they are meanwhile. With their next choice they wait no more. */
   choice: ChosenPlace | undefined;
+  /** How its message box will name it, where that is known. */
+  readonly address: string | undefined;
   /** What the reader writes for it meanwhile. */
   readonly words: ValueStore<string>;
   readonly hasFailed: ValueStore<boolean>;
@@ -42,6 +44,8 @@ export interface ComingRoom {
 interface Expected {
   /** Names what the reader asks for: whoever does so again goes on with their words, which are for nobody else. */
   readonly asked?: RoomId | UserId;
+  /** How its message box will name it. */
+  readonly address?: string;
   /** What the reader writes for it, where whoever asks takes the words back if it comes to nothing. */
   readonly words?: ValueStore<string>;
   readonly isSpace?: boolean;
@@ -120,12 +124,13 @@ export class RoomOpener {
     making: Promise<RoomId | undefined>,
     {
       asked,
+      address,
       words = asked === undefined ? new ValueStore("") : this.#leftTexts.early(asked),
-      ...expected
+      isSpace = false,
+      spaceId,
     }: Expected = {},
   ): Promise<boolean> {
-    const { isSpace = false, spaceId } = expected;
-    const coming: ComingRoom = { choice: this.#chosen.snapshot(), words, hasFailed: new ValueStore(false) };
+    const coming: ComingRoom = { choice: this.#chosen.snapshot(), address, words, hasFailed: new ValueStore(false) };
     const isAwaited = (): boolean => this.coming.snapshot() === coming;
     const isStillThere = stillThere(this.#chosen);
     this.#waitFor(coming);

@@ -3,14 +3,14 @@ import { person } from "../../../testing/records.ts";
 import { addOutcomeOf } from "../add-outcome.ts";
 import { creationOf, type MessageDialogKind } from "./creation.ts";
 
-const people = [person("Ada"), person("Ben")];
+const people = [person("Ada"), person("Ben")] as const;
 const idsOf = (count: number) => people.slice(0, count).map(({ userId }) => userId);
 const picture = { bytes: new Uint8Array([1]), mimeType: "image/png" };
 const chosen = { kind: "Chosen", picture: { ...picture, previewUrl: "blob:1", fileName: "a.png" } } as const;
 
 test.each<[MessageDialogKind, number, ReturnType<typeof creationOf>]>([
   ["NewMessage", 0, undefined],
-  ["NewMessage", 1, { kind: "Open", userId: people[0]?.userId ?? "" }],
+  ["NewMessage", 1, { kind: "Open", person: people[0] }],
   ["NewMessage", 2, { kind: "Group", userIds: idsOf(2), name: "Hike", picture }],
   ["AddToDm", 1, undefined],
   ["AddToDm", 2, { kind: "Group", userIds: idsOf(2), name: "Hike", picture }],

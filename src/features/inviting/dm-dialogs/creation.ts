@@ -7,7 +7,7 @@ export type MessageDialogKind = "NewMessage" | "AddToDm";
 
 /** What the dialogue's button does: open one person's conversation, or create a group. */
 export type Creation =
-  | { readonly kind: "Open"; readonly userId: UserId }
+  | { readonly kind: "Open"; readonly person: PersonFace }
   | {
       readonly kind: "Group";
       readonly userIds: readonly UserId[];
@@ -15,7 +15,7 @@ export type Creation =
       readonly picture?: NewPicture;
     };
 
-type Picked = readonly Pick<PersonFace, "userId" | "displayName">[];
+type Picked = readonly PersonFace[];
 
 /** Adding to a conversation of two begins with its partner picked, and takes one more. */
 const LEAST_PICKED: Readonly<Record<MessageDialogKind, number>> = {
@@ -48,7 +48,7 @@ export function creationOf(
 ): Creation | undefined {
   if (!canCreate(kind, picked)) return undefined;
   const [first, ...others] = picked;
-  if (kind === "NewMessage" && first && others.length === 0) return { kind: "Open", userId: first.userId };
+  if (kind === "NewMessage" && first && others.length === 0) return { kind: "Open", person: first };
   const picture = groupPictureOf(choice);
   return {
     kind: "Group",

@@ -4,7 +4,7 @@ import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
-import type { UserId } from "../../../shared/core-port/identifiers.ts";
+import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { PickerDialog } from "../picker/picker-dialog.tsx";
 import type { MessageDialogKind } from "./creation.ts";
 import { GroupRow } from "./group-row.tsx";
@@ -22,7 +22,7 @@ interface MessageDialogProps {
   readonly objectUrls: ObjectUrls;
   readonly opener: RoomOpener;
   /** Opens the conversation with the one picked person; gives whether it did. */
-  readonly openPerson: (userId: UserId) => Promise<boolean>;
+  readonly openPerson: (person: PersonFace) => Promise<boolean>;
   readonly onClose: () => void;
 }
 

@@ -10,7 +10,7 @@ import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
-import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
 import { addOutcomeOf } from "../add-outcome.ts";
@@ -31,7 +31,7 @@ export type MessageDialogSubject =
 interface MessageDialogHost {
   readonly opener: Pick<RoomOpener, "openMade">;
   /** Opens the conversation with one person; gives whether it did, and never fails. */
-  readonly openPerson: (userId: UserId) => Promise<boolean>;
+  readonly openPerson: (person: PersonFace) => Promise<boolean>;
   readonly objectUrls: ObjectUrls;
   readonly toast: ShowToast;
   readonly onClose: () => void;
@@ -44,7 +44,7 @@ async function runCreation(
   creation: Creation,
   picked: readonly PersonFace[],
 ): Promise<boolean> {
-  if (creation.kind === "Open") return openPerson(creation.userId);
+  if (creation.kind === "Open") return openPerson(creation.person);
   const { userIds, name, picture } = creation;
   const create = async (): Promise<RoomId> => {
     const { roomId, refused } = await core.createGroup(userIds, name, picture);
@@ -53,7 +53,7 @@ async function runCreation(
     return roomId;
   };
   try {
-    await opener.openMade(create());
+    await opener.openMade(create(), { address: name || groupPlaceholderOf(picked) });
     return true;
   } catch (error) {
     logger.warn("a group direct message could not be created", { error });

@@ -49,7 +49,7 @@ export function MessageField({ host, userId, name, onSent }: MessageFieldProps) 
       const words = new ValueStore(unsent.get(key) ?? "");
       unsent.delete(key);
       onSent();
-      await opening.openMade(Promise.resolve(roomId), { words });
+      await opening.openMade(Promise.resolve(roomId), { address: `@${name}`, words });
     } catch (error) {
       logger.warn("a message to a person could not be sent", { userId, error });
       toast({ kind: "Failure", text: "The message could not be sent." });

@@ -1,6 +1,8 @@
+import { useState } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import { ProgressLine } from "../../../common/controls/notices/progress-line.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
@@ -23,10 +25,13 @@ const stay = (): void => {};
 export function FullProfileDialog({ host, person: face, onClose }: FullProfileDialogProps) {
   const toast = useToast();
   const card = useShownCard(host, face, undefined);
-  const { userId } = card.person;
+  const { person } = card;
+  const [isOpening, setOpening] = useState(false);
   const ownClose = useOwnClose(onClose);
   const message = async (): Promise<void> => {
-    if (await openDirectMessage(host, toast, userId)) ownClose();
+    setOpening(true);
+    if (await openDirectMessage(host, toast, person)) ownClose();
+    else setOpening(false);
   };
   const button = (
     <Button kind="Primary" type="button" onClick={() => void message()} className={styles.message}>
@@ -38,8 +43,9 @@ export function FullProfileDialog({ host, person: face, onClose }: FullProfileDi
     <FullProfileFrame onClose={onClose}>
       <div className={styles.pane}>
         <PersonCardView host={host} card={card} place="FullProfile" actions={button} onLeave={stay} />
+        <ProgressLine text={isOpening ? "Opening" : undefined} />
       </div>
-      <SharedTabs host={host} userId={userId} onLeave={onClose} />
+      <SharedTabs host={host} userId={person.userId} onLeave={onClose} />
     </FullProfileFrame>
   );
 }

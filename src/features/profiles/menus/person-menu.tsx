@@ -67,7 +67,7 @@ function usePersonMenuActions(
   return {
     profile: () => actions.openCard(person, roomId, target),
     mention: () => stores.mentions.ask({ ...metIn, userId, displayName }),
-    message: () => void openDirectMessage(host, toast, userId),
+    message: () => void openDirectMessage(host, toast, person),
     inviteToServer: (space) => void inviteToSpace(host, toast, person, space),
     ignore: () => void ignoreAfterAsking(core, dialogs, toast, person),
     unignore: () => void unignoreAfterAsking(core, dialogs, toast, person),

@@ -1,6 +1,7 @@
 import type { ConfirmationQuestion } from "../../../common/controls/dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
+import { roomAddress } from "../../../common/controls/room-drawing.ts";
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
@@ -31,7 +32,7 @@ export async function acceptInvitation(
   room: RoomSummary,
   opener: Pick<RoomOpener, "openMade">,
 ): Promise<void> {
-  const { roomId, isSpace } = room;
+  const { roomId, displayName, isSpace } = room;
   // The second press of a double click asks for nothing else.
   if (isAnswered(room)) return;
   const join = async (): Promise<RoomId> => {
@@ -39,7 +40,7 @@ export async function acceptInvitation(
     return roomId;
   };
   try {
-    await opener.openMade(join(), { asked: roomId, isSpace });
+    await opener.openMade(join(), { asked: roomId, isSpace, address: isSpace ? displayName : roomAddress(room) });
   } catch (error) {
     logger.warn("an invitation could not be accepted", { roomId, error });
     toast({ kind: "Failure", text: `The invitation could not be accepted: ${reasonOf(error)}.` });

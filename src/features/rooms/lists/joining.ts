@@ -29,13 +29,13 @@ export function useJoinableRows(
 ): { readonly onJoin: (room: JoinableRoom) => void; readonly joining: ReadonlyMap<RoomId, string> } {
   const toast = useToast();
   const joining = useStore(joinsUnderWay);
-  const joinAndOpen = async ({ roomId, via }: JoinableRoom): Promise<void> => {
+  const joinAndOpen = async ({ roomId, displayName, via }: JoinableRoom): Promise<void> => {
     const join = async (): Promise<RoomId> => {
       await core.joinSpaceRoom(roomId, via);
       return roomId;
     };
     try {
-      await opener.openMade(join(), { asked: roomId, spaceId });
+      await opener.openMade(join(), { asked: roomId, address: `#${displayName}`, spaceId });
     } catch (error) {
       logger.warn("a joinable channel could not be joined", { roomId, error });
       const line = problemLineOf(JOINABLE_PROBLEMS, error);

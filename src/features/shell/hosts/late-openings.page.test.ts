@@ -216,7 +216,7 @@ test("words for a conversation that can't be made wait until it can, and go into
   const { refuse } = await opening;
   await page.keyboard.type("Between us");
   refuse("Forbidden", "not allowed");
-  await page.getByText("Not opened.").first().waitFor();
+  await page.getByText("Could not open @Jonas Weber.").first().waitFor();
   await page.keyboard.type("!");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Stay Here" }).first().click();

@@ -74,7 +74,7 @@ export function MessageHost({ request: { asked, close }, core, objectUrls, opene
       subject={asked}
       objectUrls={objectUrls}
       opener={opener}
-      openPerson={(userId) => openDirectMessage({ core, opening: opener }, toast, userId)}
+      openPerson={(person) => openDirectMessage({ core, opening: opener }, toast, person)}
       onClose={close}
     />
   );

@@ -72,7 +72,7 @@ export function SwitcherHost({ shown, switcher, notifications }: SwitcherHostPro
     if (entry.kind === "Room") return opener.open(entry.room.roomId, undefined, entry.place?.spaceId);
     const { userId } = entry.person;
     const known = conversationWith(core, userId);
-    return known ? opener.open(known.roomId) : openDirectMessage({ core, opening: opener }, toast, userId);
+    return known ? opener.open(known.roomId) : openDirectMessage({ core, opening: opener }, toast, entry.person);
   };
   const choose = async (entry: OnPage<SwitchEntry>): Promise<void> => {
     const isStillIdle = stillIdle();

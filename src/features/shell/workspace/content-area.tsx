@@ -12,6 +12,7 @@ import type { ExploreShown } from "../../../common/core/places/explore-shown.ts"
 import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
+import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { FriendsPage } from "../../friends/friends-page.tsx";
 import { useSearchFieldState } from "../../search/field/use-search-field-state.ts";
 import { useSearchRun, useSearchSort } from "../../search/results/use-search-run.ts";
@@ -68,7 +69,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   const friendActions = useMemo(
     () => ({
       openMenu: people.openProfileMenu,
-      message: ({ userId }: { readonly userId: UserId }) => void openDirectMessage(profileHost, toast, userId),
+      message: (person: PersonFace) => void openDirectMessage(profileHost, toast, person),
       newMessage: requests.newMessage,
     }),
     [people, profileHost, toast, requests],
