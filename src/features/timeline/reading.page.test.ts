@@ -736,10 +736,13 @@ test("a room that has moved on leads to the new one, by joining it, once that is
   await page.getByRole("textbox", { name: "Message #seedlings" }).fill("Who sings?");
   await link.click();
   await page.getByText("(joining…)").waitFor();
+  await page.keyboard.type("Who plays?");
   (await joining).answer(rooms.choir.roomId);
   await page.getByRole("heading", { level: 1, name: rooms.choir.displayName }).waitFor();
   expect(core.sent("joinNewRoom").at(-1)).toEqual([rooms.seedlings.roomId]);
-  await expect.poll(() => page.getByRole("textbox", { name: /^Message/ }).innerText()).toBe("Who sings?");
+  await expect
+    .poll(() => page.getByRole("textbox", { name: /^Message/ }).innerText())
+    .toMatch(/^Who sings\?\s+Who plays\?$/);
 });
 
 test("several messages are copied line by line, without times and with the blank lines that they have", async () => {

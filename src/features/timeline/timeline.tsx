@@ -45,7 +45,7 @@ interface TimelineProps {
   readonly system: System;
   readonly senders: SenderActions;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
-  readonly opener: Pick<RoomOpener, "open" | "later">;
+  readonly opener: Pick<RoomOpener, "open" | "openMade">;
   /** Puts the keyboard focus into the message box; or a text that could not go where it was meant to, and that alone. */
   readonly toComposer: (written?: string) => void;
   readonly followLink: FollowLink;

@@ -35,7 +35,7 @@ interface ExitInputs {
   readonly core: Pick<Core, "joinNewRoom">;
   readonly verification: VerificationStore;
   readonly leftTexts: LeftTexts;
-  readonly opener: Pick<RoomOpener, "open" | "later">;
+  readonly opener: Pick<RoomOpener, "open" | "openMade">;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
   readonly toComposer: (written?: string) => void;
   readonly followLink: FollowLink;
@@ -50,11 +50,13 @@ export function useTimelineExits(roomId: RoomId, inputs: ExitInputs): TimelineEx
       openThread: (threadRootId) => openThread({ roomId, threadRootId }),
       openRoom: (other) => void opener.open(other),
       openNewRoom: async () => {
-        const openLater = opener.later();
-        try {
+        const join = async (): Promise<RoomId> => {
           const next = await core.joinNewRoom(roomId);
           leftTexts.handOn(roomId, next);
-          await openLater({ roomId: next, isSpace: false });
+          return next;
+        };
+        try {
+          await opener.openMade(join(), { asked: roomId, address: "the new room" });
         } catch (error) {
           logger.warn("the room where another one goes on could not be joined", { roomId, error });
           const text = problemLineOf(NEW_ROOM_PROBLEMS, error) ?? "The new room could not be joined.";
