@@ -85,6 +85,10 @@ export class PageStores {
     this.devices = new DeviceListStore(core);
     this.stagedFiles = new StagedFilesStore(core, this.objectUrls);
     this.edits = new EditStore(core);
+    // Whoever answers, edits or mentions somebody here writes here, and waits for no other room.
+    this.replies.subscribe(() => this.replies.snapshot() && this.opener.stay());
+    this.mentions.subscribe(() => this.mentions.snapshot() && this.opener.stay());
+    this.edits.subscribe(() => this.edits.snapshot().kind === "Starting" && this.opener.stay());
     this.profileScope = new ProfileScopeRegistry(core);
   }
 
@@ -100,6 +104,7 @@ export class PageStores {
     this.roomPositions.close();
     this.stagedFiles.close();
     this.leftTexts.close();
+    this.opener.close();
     this.edits.close();
     this.avatars.close();
   }

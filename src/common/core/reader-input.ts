@@ -1,17 +1,15 @@
 /** Where the reader writes. */
-const TEXT_BOX = "input, textarea, [contenteditable]";
+export const TEXT_BOX = "input:not([type=checkbox], [type=radio]), textarea, [contenteditable]";
 
 /** Marks the box that takes what is written for a room that is still to open, which keeps nobody where they are. */
 export const FOR_COMING = "data-for-coming";
-
-/** Whoever has just ended a sentence may be about to begin the next one. */
-const BETWEEN_SENTENCES_MS = 5000;
 
 let acts = 0;
 let presses = 0;
 let wasKey = false;
 let writings = 0;
-let lastWritingMs = Number.NEGATIVE_INFINITY;
+/** Whether the reader has written since they were in a dialogue last. */
+let hasWritten = false;
 /** How many of the writings were in each dialogue or card. */
 const writingsIn = new WeakMap<Element, number>();
 
@@ -22,15 +20,17 @@ export function noteInput({ target, type }: Event): void {
   acts += 1;
   wasKey = type === "keydown";
   if (!wasKey) presses += 1;
-  if (target instanceof Element && target.closest(TEXT_BOX)) noteWriting(target);
+  if (!(target instanceof Element)) return;
+  if (dialogOf(target)) hasWritten = false;
+  if (target.closest(TEXT_BOX)) noteWriting(target);
 }
 
 /** For every change that the reader makes to a text: not each begins with a press in its box. */
 export function noteWriting(box: Element): void {
   if (box.closest(`[${FOR_COMING}]`)) return;
   writings += 1;
-  lastWritingMs = performance.now();
   const dialog = dialogOf(box);
+  hasWritten = !dialog;
   if (dialog) writingsIn.set(dialog, (writingsIn.get(dialog) ?? 0) + 1);
 }
 
@@ -80,8 +80,22 @@ function isAboutToWrite(asking: Element | undefined): boolean {
   return dialog !== undefined && dialog !== asking && field?.matches(TEXT_BOX) === true;
 }
 
-/** Whether the reader is in the box that takes what is written for a room that is still to open. */
-export const writesForComing = (): boolean => Boolean(document.activeElement?.closest(`[${FOR_COMING}]`));
+/** Whether a dialogue or card has the keyboard. */
+export const isInDialog = (): boolean => dialogOf(document.activeElement) !== undefined;
+
+/**
+ * For whatever takes the reader from where they write, once they have ended that: tells whether they are in a text box of
+ * another kind than the one that goes with them. The fields of the dialogue in which they ask are part of what they ask for.
+ */
+export function writingElsewhere(): () => boolean {
+  const asking = dialogOf(document.activeElement);
+  return () => {
+    const field = document.activeElement;
+    // A dialogue that covers the window stays, whatever opens under it.
+    if (!field?.matches(TEXT_BOX) || field.closest(`[${FOR_COMING}], [inert], [aria-modal=true]`)) return false;
+    return asking === undefined || dialogOf(field) !== asking;
+  };
+}
 
 /** How much the reader has written, to be compared with what it was before. */
 export const writingsSoFar = (): number => writings;
@@ -93,8 +107,5 @@ export function hasWordsInHand(): boolean {
   return isMessage || isAboutToWrite(undefined);
 }
 
-/** `hasWordsInHand`, or the reader has sent them from there just now: the next ones would go wherever they are led. */
-export function isInTheMiddle(): boolean {
-  const isInBox = document.activeElement instanceof HTMLElement && document.activeElement.isContentEditable;
-  return hasWordsInHand() || (isInBox && performance.now() - lastWritingMs < BETWEEN_SENTENCES_MS);
-}
+/** `hasWordsInHand`, or the reader has written since they asked to leave: their next sentence would go where they are led. */
+export const isInTheMiddle = (): boolean => hasWordsInHand() || hasWritten;

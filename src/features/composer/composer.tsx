@@ -1,9 +1,10 @@
-import { type Ref, useEffect, useImperativeHandle, useRef, useSyncExternalStore } from "react";
+import { type Ref, useImperativeHandle, useRef, useSyncExternalStore } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import type { Caret } from "../../common/controls/editor/field-caret.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useEditStart } from "../../common/controls/messages/use-edit-start.ts";
 import type { RoomDrawing } from "../../common/controls/room-drawing.ts";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useWindowActive } from "../../common/controls/use-window-active.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
@@ -17,7 +18,7 @@ import { isThread, sameTimeline, type TimelineKey } from "../../shared/timeline-
 import { allowFileDrop, stageTransferred } from "./box-files.ts";
 import { boxKeys } from "./box-keys.ts";
 import { useRequestedMention, useRequestedSeed } from "./box-requests.ts";
-import { ComingBox } from "./coming-box.tsx";
+import { refuseFiles } from "./coming-box.tsx";
 import styles from "./composer.module.css";
 import { ComposerLine } from "./composer-line.tsx";
 import { composerPlaceholder, placeholderFor } from "./composer-placeholder.ts";
@@ -83,7 +84,6 @@ export function Composer(props: ComposerProps) {
 
   const files = useFileSending(core, timelineKey, composing, pageReaders);
   const replying = useReply(core, timelineKey, composing.replies);
-  const { reply, mention, toggleMention } = replying;
   const leave = useCommandLeaving(core, roomId, room, afterLeaving);
   // Whoever writes looks for their message at the end, also from among older ones.
   const presentLater = () => {
@@ -114,20 +114,22 @@ export function Composer(props: ComposerProps) {
   useRequestedMention(composing.mentions, timelineKey, text.draftIn, editor);
   useRequestedSeed(composing.seeds, ownRoomId, { isReady: text.draftIn, put: text.seed, add: files.add });
 
-  const coming = useStore(opener.coming);
-  const comingBox = useRef<RichTextEditorHandle>(null);
-  useEffect(() => {
-    // Whoever answers a message here writes here.
-    if (reply) opener.stay();
-  }, [reply, opener]);
+  const toast = useToast();
+  /** What the reader writes next is for another room. */
+  const isLeft = useStore(opener.coming) !== undefined;
   const addFiles = (added: readonly File[]): void => {
-    opener.stay();
+    if (isLeft) {
+      refuseFiles(toast);
+      return;
+    }
     files.add(added);
     // The next Enter sends them.
     editor.current?.focusInPlace();
   };
   useImperativeHandle(ref, () => ({
-    focus: () => (comingBox.current ?? editor.current)?.focus(),
+    focus: () => {
+      if (!isLeft) editor.current?.focus();
+    },
     placeCaret: (caret) => editor.current?.placeCaret(caret),
     expectDraft: text.expectDraft,
     takeBack: text.takeBack,
@@ -140,45 +142,42 @@ export function Composer(props: ComposerProps) {
     // The pressed button goes with its tile.
     editor.current?.focusInPlace();
   };
+  const { reply, mention, toggleMention } = replying;
   const filesWait = files.tiles.length > 0;
   const answerKey = boxKeys({ timelineKey, replying, isEmpty: text.isEmpty, startLast, toMessages, turnPage });
   const label = (room ? undefined : boxLabel) ?? composerPlaceholder(room, drawing);
   return (
-    <div data-passing={reply !== undefined || filesWait || undefined} className={styles.boxes}>
+    <div
+      role="group"
+      aria-disabled={isDisabled || undefined}
+      inert={isLeft}
+      data-passing={reply !== undefined || filesWait || undefined}
+      className={styles.composer}
+    >
+      <TypingLine people={typing} active={isWindowActive} />
+      {reply && <ReplyBar reply={reply} mention={mention} onToggleMention={toggleMention} onCancel={replying.leave} />}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes what the text field inside it leaves. */}
       <div
-        role="group"
-        aria-disabled={isDisabled || undefined}
-        inert={coming !== undefined}
-        className={styles.composer}
+        className={classNames(styles.box, reply && styles.joined, filesWait && styles.withFiles)}
+        onKeyDown={answerKey}
+        onPasteCapture={(event) => stageTransferred(event, event.clipboardData, files.add)}
+        onDragEnterCapture={allowFileDrop}
+        onDragOverCapture={allowFileDrop}
+        onDropCapture={(event) => stageTransferred(event, event.dataTransfer, addFiles)}
       >
-        <TypingLine people={typing} active={isWindowActive} />
-        {reply && (
-          <ReplyBar reply={reply} mention={mention} onToggleMention={toggleMention} onCancel={replying.leave} />
-        )}
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes what the text field inside it leaves. */}
-        <div
-          className={classNames(styles.box, reply && styles.joined, filesWait && styles.withFiles)}
-          onKeyDown={answerKey}
-          onPasteCapture={(event) => stageTransferred(event, event.clipboardData, files.add)}
-          onDragEnterCapture={allowFileDrop}
-          onDragOverCapture={allowFileDrop}
-          onDropCapture={(event) => stageTransferred(event, event.dataTransfer, addFiles)}
-        >
-          <StagedTray tiles={files.tiles} onDelete={removeFile} />
-          <ComposerLine
-            core={core}
-            timelineKey={timelineKey}
-            editor={editor}
-            placeholder={threadTitle === undefined || room?.isReadOnly ? label : placeholderFor(threadTitle)}
-            description={companionsOf(reply, files.tiles.length)}
-            disabled={isDisabled}
-            text={text}
-            filesWait={filesWait}
-            onPickFiles={addFiles}
-          />
-        </div>
+        <StagedTray tiles={files.tiles} onDelete={removeFile} />
+        <ComposerLine
+          core={core}
+          timelineKey={timelineKey}
+          editor={editor}
+          placeholder={threadTitle === undefined || room?.isReadOnly ? label : placeholderFor(threadTitle)}
+          description={companionsOf(reply, files.tiles.length)}
+          disabled={isDisabled}
+          text={text}
+          filesWait={filesWait}
+          onPickFiles={addFiles}
+        />
       </div>
-      {coming && <ComingBox ref={comingBox} core={core} coming={coming} onStay={opener.stay} />}
     </div>
   );
 }

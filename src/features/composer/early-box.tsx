@@ -30,7 +30,7 @@ export function EarlyBox({ core, address, words, description, children, ref }: E
   const text = useStore(words);
   const held = useRef("");
   useLayoutEffect(() => {
-    // It was written before, or in the other box of a room with an open thread.
+    // It was written before.
     if (text !== held.current) ref.current?.putMarkdown(text);
     held.current = text;
   }, [text, ref]);

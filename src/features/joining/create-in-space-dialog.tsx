@@ -23,7 +23,7 @@ interface CreateInSpaceDialogProps {
   /** The category in which a channel is made. */
   readonly category?: OnPage<SpaceCategory> | undefined;
   /** Taken as it is made, the function opens what was made. Without it the reader stays where they are. */
-  readonly openLater?: (() => (roomId: RoomId) => void) | undefined;
+  readonly openLater?: ((address: string) => (roomId: RoomId | undefined) => void) | undefined;
   readonly onClose: () => void;
 }
 
@@ -35,6 +35,12 @@ export function CreateInSpaceDialog(props: CreateInSpaceDialogProps) {
   const [name, setName] = useState("");
   const [isPrivate, setPrivate] = useState(false);
   const { busy, problem, create } = useCreation();
+  const landing = useRef<(roomId: RoomId | undefined) => void>(undefined);
+  /** Whoever closes the dialogue while it is busy stays where they are. */
+  const leave = (): void => {
+    landing.current?.(undefined);
+    onClose();
+  };
   const close = useOwnClose(onClose);
   const title = `Create ${kind}`;
   const isChannel = kind === "Channel";
@@ -46,18 +52,18 @@ export function CreateInSpaceDialog(props: CreateInSpaceDialogProps) {
   const submit = async (event: FormEvent): Promise<void> => {
     event.preventDefault();
     if (!mayCreate(name, busy)) return;
-    const open = openLater?.();
+    const open = openLater?.(`#${name.trim()}`);
+    landing.current = open;
     const roomId = await create(name.trim(), make, (error) =>
       logger.warn("a channel or category could not be created", { kind, error }),
     );
-    if (roomId === undefined) return;
-    close();
+    if (roomId !== undefined) close();
     open?.(roomId);
   };
   return (
-    <DialogOverlay label={title} initialFocus={field} onClose={onClose} onBackdrop={onClose}>
+    <DialogOverlay label={title} initialFocus={field} onClose={leave} onBackdrop={leave}>
       <form noValidate onSubmit={(event) => void submit(event)} className={styles.card}>
-        <DialogHead title={title} onClose={onClose} />
+        <DialogHead title={title} onClose={leave} />
         {category && <p className={styles.place}>in {category.displayName}</p>}
         {isChannel && <ChannelTypePart />}
         <label htmlFor={id} className={styles.label}>
@@ -80,7 +86,7 @@ export function CreateInSpaceDialog(props: CreateInSpaceDialogProps) {
         )}
         <ProgressLine text={busy ? "Creating" : undefined} />
         <DialogButtonColumns
-          first={{ label: "Cancel", kind: "Secondary", type: "button", onClick: onClose }}
+          first={{ label: "Cancel", kind: "Secondary", type: "button", onClick: leave }}
           second={{ label: title, kind: "Primary", type: "submit", disabled: !mayCreate(name, busy) }}
         />
       </form>

@@ -35,14 +35,14 @@ export function CreatePage({ core, firstField, landLater }: CreatePageProps) {
     event.preventDefault();
     if (!mayCreate(name, busy)) return;
     const isSpace = kind === "Space";
-    const land = landLater();
+    const land = landLater(name.trim());
     const make = isSpace ? core.createSpace : core.createRoom;
     const roomId = await create(
       name.trim(),
       () => make(name.trim(), topic.trim()),
       (error) => logger.warn("a room or space could not be created", { kind, error }),
     );
-    if (roomId !== undefined) land({ roomId, isSpace });
+    land(roomId === undefined ? undefined : { roomId, isSpace });
   };
   return (
     <form noValidate onSubmit={(event) => void submit(event)}>

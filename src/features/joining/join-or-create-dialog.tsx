@@ -37,17 +37,24 @@ export function JoinOrCreateDialog({ core, address, landLater, onClose }: JoinOr
   }, []);
 
   const { tab } = showing;
-  const landFromTab: LandLater = () => {
-    const land = landLater();
+  const landing = useRef<ReturnType<LandLater>>(undefined);
+  /** Whoever closes the dialogue while it is busy stays where they are. */
+  const leave = (): void => {
+    landing.current?.(undefined);
+    onClose();
+  };
+  const landFromTab: LandLater = (address) => {
+    const land = landLater(address);
+    landing.current = land;
     return (joined) => {
       // Whoever has turned to the other tab meanwhile is busy with that.
-      if (!isLatest(showing)) return;
-      close();
-      land(joined);
+      const isWanted = joined !== undefined && isLatest(showing);
+      if (isWanted) close();
+      land(isWanted ? joined : undefined);
     };
   };
   return (
-    <DialogOverlay label={LABEL} initialFocus={firstField} initialCaret="End" onClose={onClose} onBackdrop={onClose}>
+    <DialogOverlay label={LABEL} initialFocus={firstField} initialCaret="End" onClose={leave} onBackdrop={leave}>
       <div className={styles.card}>
         <TabList
           label={LABEL}

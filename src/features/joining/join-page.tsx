@@ -60,7 +60,7 @@ export function JoinPage({ core, firstField, startAddress, landLater }: JoinPage
   };
   const join = async (): Promise<void> => {
     if (!found || !mayJoin(step)) return;
-    const land = landLater();
+    const land = landLater(found.preview.displayName);
     setStep({ found, busy: "Joining" });
     let joined: JoinedRoom;
     try {
@@ -72,6 +72,7 @@ export function JoinPage({ core, firstField, startAddress, landLater }: JoinPage
       if (!isShown() || latest.current !== found.address) {
         toast({ kind: "Failure", text: `${nameInSentence(found.preview.displayName)}: ${line}` });
       }
+      land(undefined);
       return;
     }
     land(joined);

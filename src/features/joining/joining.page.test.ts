@@ -140,7 +140,7 @@ test("a join or creation that fails once its reader has turned to something else
   await page.getByText("Altos: The homeserver refused to create it: refused by the test.").waitFor();
 });
 
-test("closing the dialogue doesn't call off what it makes, and turning to the other tab keeps the reader there", async () => {
+test("whoever closes the dialogue or turns to its other tab stays there, and what it makes comes about", async () => {
   const core = account();
   const [first, second] = [core.holds("createRoom"), core.holds("createRoom")];
   const page = await openPage(core);
@@ -163,7 +163,8 @@ test("closing the dialogue doesn't call off what it makes, and turning to the ot
   await page.keyboard.press("Escape");
   await dialog(page).waitFor({ state: "detached" });
   answer(rooms.choir.roomId);
-  await isOpen(page, "Town choir");
+  await page.waitForTimeout(200);
+  expect(core.sent("rememberRoom")).toEqual([]);
 });
 
 test("a channel is made in its category, for the space's members or for invited people only", async () => {

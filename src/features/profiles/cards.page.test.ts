@@ -164,7 +164,7 @@ test("a message that is late leads nobody away from somebody else's card", async
   await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
 });
 
-test("a conversation that opens late closes nobody else's profile", async () => {
+test("a conversation that is ready late closes nobody else's profile, and leads nobody away who has closed that of its person", async () => {
   const core = livelyAccount();
   const { page, press, key, choose } = await open(core);
   const profile = page.getByRole("dialog", { name: "Full profile" });
@@ -181,8 +181,8 @@ test("a conversation that opens late closes nobody else's profile", async () => 
   await key("Escape");
   await showProfile("Léa Fontaine");
   answer(conversations.jonas.roomId);
-  await page.locator("[aria-label='Messages in Jonas Weber']").waitFor({ state: "attached" });
-  expect(await profile.count()).toBe(1);
+  await page.waitForTimeout(200);
+  expect([await profile.count(), core.sent("rememberRoom")]).toEqual([1, []]);
 });
 
 test("the card makes way for the question about another role", async () => {

@@ -733,6 +733,7 @@ test("a room that has moved on leads to the new one, by joining it, once that is
   await link.click();
   await page.getByText("You need an invitation to the new room, or you were banned from it.").waitFor();
   const joining = core.holds("joinNewRoom");
+  await page.getByRole("button", { name: "Stay Here" }).click();
   await page.getByRole("textbox", { name: "Message #seedlings" }).fill("Who sings?");
   await link.click();
   await page.getByText("(joining…)").waitFor();

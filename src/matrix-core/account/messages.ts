@@ -199,7 +199,17 @@ export function startMessages(options: MessagesOptions) {
       },
 
       async draft({ roomId, threadRootId }: TimelineKey): Promise<string | undefined> {
-        return (await draftIn(roomId, threadRootId).read()) || undefined;
+        const draft = draftIn(roomId, threadRootId);
+        const text = await draft.read();
+        const partnerId = threadRootId === undefined ? book.entries.get(roomId)?.summary.partnerId : undefined;
+        // Written for somebody with whom there was no conversation yet as the app ended.
+        const early = partnerId === undefined ? undefined : draftIn(partnerId);
+        const words = (await early?.read()) || undefined;
+        if (words === undefined) return text || undefined;
+        const both = text === "" ? words : `${text}\n${words}`;
+        draft.keep(both);
+        early?.keep("");
+        return both;
       },
       async keepDraft({ roomId, threadRootId }: TimelineKey, markdown: string): Promise<void> {
         draftIn(roomId, threadRootId).keep(markdown);

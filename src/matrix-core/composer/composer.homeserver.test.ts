@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, inject, test } from "vitest";
+import { afterEach, expect, inject, onTestFinished, test } from "vitest";
+import { coreFolder } from "../../testing/core-run.ts";
 import { newAccount } from "../../testing/homeserver.ts";
 import { openMessages } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
@@ -72,4 +73,19 @@ test("the message box runs commands, completes words and keeps its text to itsel
   await keepDraft(key, "newer");
   await sending;
   expect(await draft(key)).toBe("newer");
+});
+
+test("what was written for somebody before the conversation with them stands in its box", async () => {
+  const [kim, ada] = [await newAccount(inject("homeserver"), "kim"), await newAccount(inject("homeserver"), "ada")];
+  const folder = coreFolder();
+  onTestFinished(folder.remove);
+  const core = await (await folder.open()).loginWithPassword(kim.homeserver, kim.userName, kim.password);
+  await core.keepDraft({ roomId: ada.userId }, "Between us");
+  const conversation = { roomId: await core.openDirectMessage(ada.userId) };
+  const read = [
+    await core.draft(conversation),
+    await core.draft(conversation),
+    await core.draft({ roomId: ada.userId }),
+  ];
+  expect(read).toEqual(["Between us", "Between us", undefined]);
 });

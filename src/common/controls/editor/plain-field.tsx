@@ -57,9 +57,13 @@ export function PlainField(props: PlainFieldProps) {
     };
   }, [onGone, asked]);
 
+  /** Whoever comes to the text by no press in it writes on behind it. */
+  const toEnd = (): void => {
+    if (text.current) document.getSelection()?.setPosition(text.current, text.current.childNodes.length);
+  };
   const focus = (): void => {
     text.current?.focus({ preventScroll: true });
-    if (text.current) document.getSelection()?.setPosition(text.current, text.current.childNodes.length);
+    toEnd();
     scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
   };
   const takePress = (event: MouseEvent): void => {
@@ -131,6 +135,7 @@ export function PlainField(props: PlainFieldProps) {
         aria-disabled={disabled}
         spellCheck={form.spellcheck}
         className={classNames(styles.text, isRaw && styles.raw)}
+        onFocus={toEnd}
         onKeyDown={pressed}
         onInput={written}
       />

@@ -7,8 +7,11 @@ import type { TargetBox } from "../cards/placing.ts";
 /** What an invitation must know of its room. */
 export type RoomToInviteTo = Pick<RoomSummary, "roomId" | "displayName" | "isPrivate">;
 
-/** Taken when the reader asks to join a room or space, the function takes them there once they have joined. */
-export type LandLater = () => (joined: JoinedRoom) => void;
+/**
+ * Taken when the reader asks to make or join a room or space, the function takes them there. It must be called where that came
+ * to nothing, too.
+ */
+export type LandLater = (address: string) => (joined: JoinedRoom | undefined) => void;
 
 /** Goes to the room or message that a link leads to, or offers to join it. Gives false for a page of the web. */
 export type FollowLink = (address: string) => Promise<boolean>;

@@ -4,7 +4,7 @@ import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
 import type { RememberedPlaces } from "../page-records.ts";
 import type { ReadableStore } from "../readable-store.ts";
-import { hasWordsInHand } from "../reader-input.ts";
+import { isInTheMiddle } from "../reader-input.ts";
 import { Subscribers } from "../subscribers.ts";
 import { ExploreShown } from "./explore-shown.ts";
 import { type ChosenPlace, lastOpenIn, openRoom, type Whereabouts } from "./open-room.ts";
@@ -41,6 +41,8 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
     },
   );
   readonly subscribe = this.#subscribers.add;
+  /** How often the reader has chosen where to be. What leads them elsewhere by itself doesn't count. */
+  choices = 0;
   readonly explore = new ExploreShown(this);
 
   constructor(core: Core) {
@@ -76,6 +78,11 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
     this.#choose({ place: this.#places().shown, ...(left !== undefined && { left }) });
   }
 
+  /** Opens the room in which the open one goes on. */
+  goOnIn(place: Place, roomId: RoomId): void {
+    this.#lead({ place, roomId });
+  }
+
   /** Moves on from a room or space that the reader has left, if they still see it. */
   openAfterLeaving(left: RoomId): void {
     if (!this.#chosen || this.explore.snapshot()) return;
@@ -83,14 +90,17 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
     const isSpace = place.kind === "Space" && place.spaceId === left;
     if (roomId !== left && !isSpace) return;
     // The rest of a sentence would go to other people.
-    if (hasWordsInHand()) this.#choose({ place: HOME });
-    else if (isSpace) this.choosePlace(HOME);
-    else this.dropRoom();
+    if (isInTheMiddle()) this.#lead({ place: HOME });
+    else this.#lead(isSpace ? lastOpenIn(this.#places(), HOME) : { place, left });
   }
 
   /** Decides anew which room is open: the lists have changed, or the core has told what they lack. */
   decideAgain(whereabouts?: Whereabouts): void {
     if (!this.#chosen) return;
+    const { place, roomId } = this.#chosen;
+    // Whoever comes back to the place looks for no room that is gone.
+    const isGone = roomId !== undefined && whereabouts !== undefined && !whereabouts.room;
+    if (isGone && this.#remembered) this.#remembered = withoutRoom(this.#remembered, place);
     const chosen = openRoom(roomListsOf(this.#core), this.#chosen, this.#places(), whereabouts);
     if (chosen !== this.#chosen) this.#open(chosen);
   }
@@ -100,6 +110,11 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
   }
 
   #choose(choice: ChosenPlace): void {
+    this.choices += 1;
+    this.#lead(choice);
+  }
+
+  #lead(choice: ChosenPlace): void {
     this.#open(openRoom(roomListsOf(this.#core), choice, this.#places()));
   }
 

@@ -3,7 +3,6 @@ import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
 import { room, space } from "../../../testing/records.ts";
 import { LeftTexts } from "../timeline/left-texts.ts";
-import { ValueStore } from "../value-store.ts";
 import { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { ListFollowing } from "./list-following.ts";
 import { HOME, ROOMS } from "./places.ts";
@@ -23,8 +22,7 @@ vi.stubGlobal("HTMLElement", class {});
 
 let chosen: ChosenPlaceStore;
 let leftTexts: LeftTexts;
-const opener = { coming: new ValueStore(undefined), waitOn: (lead: () => void) => lead() };
-const following = () => new ListFollowing(pair.core, { chosenPlace: chosen, leftTexts }, opener, () => {});
+const following = () => new ListFollowing(pair.core, { chosenPlace: chosen, leftTexts }, () => {});
 beforeEach(async () => {
   const { core, host } = pair;
   const rooms = { roomCount: 1, hasUnread: false, unreadMentions: 0 };

@@ -1,19 +1,17 @@
 import type { Removal } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
+import { timelineKeyOf } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import type { PageStores } from "../page-stores.ts";
 import type { ReadableStore, Remover } from "../readable-store.ts";
-import { hasWordsInHand, isInTheMiddle, writingsSoFar } from "../reader-input.ts";
+import { hasWordsInHand, writingsSoFar } from "../reader-input.ts";
 import type { LeftTexts } from "../timeline/left-texts.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { type ChosenPlace, isMissing } from "./open-room.ts";
 import { HOME, placeName, placeOfListing } from "./places.ts";
 import { askPlaceNow, isListPresent, listStoresOf, roomListsOf } from "./room-lists.ts";
-import type { RoomOpener } from "./room-opener.ts";
 
 const logger = new Logger("common/core/places/list-following");
-
-type Waiting = Pick<RoomOpener, "coming" | "waitOn">;
 
 /**
  * Has the open room keep up with the lists, and asks the core for the whereabouts of one that they lack. It tells who has put
@@ -23,7 +21,6 @@ export class ListFollowing {
   readonly #core: Core;
   readonly #chosenPlace: ChosenPlaceStore;
   readonly #leftTexts: LeftTexts;
-  readonly #opener: Waiting;
   readonly #onRemoval: (removal: Removal) => void;
   readonly #followed = new Map<ReadableStore<unknown>, Remover>();
   #chosen: ChosenPlace | undefined;
@@ -37,13 +34,11 @@ export class ListFollowing {
   constructor(
     core: Core,
     { chosenPlace, leftTexts }: Pick<PageStores, "chosenPlace" | "leftTexts">,
-    opener: Waiting,
     onRemoval: (removal: Removal) => void,
   ) {
     this.#core = core;
     this.#chosenPlace = chosenPlace;
     this.#leftTexts = leftTexts;
-    this.#opener = opener;
     this.#onRemoval = onRemoval;
   }
 
@@ -75,7 +70,7 @@ export class ListFollowing {
         const room = this.#core.directMessages.snapshot()?.find((one) => one.roomId === roomId);
         // What was written for it before it was there: for the place, the room or the person.
         for (const asked of [placeName(place), roomId, room?.partnerId]) {
-          if (asked !== undefined) this.#leftTexts.deliver(this.#leftTexts.early(asked), roomId);
+          if (asked !== undefined) this.#leftTexts.deliver(this.#leftTexts.early(asked), timelineKeyOf(roomId));
         }
       }
     }
@@ -110,16 +105,13 @@ export class ListFollowing {
       const removal = gone === undefined ? undefined : await this.#core.removal(gone);
       if (chosen !== this.#chosen || this.#chosenPlace.explore.snapshot()) return;
       const isSought = this.#isSought;
-      // Who has left by themselves has written no more than the command. Other words may be a draft that stood in the box
-      // before the reader came.
-      const hasWords = removal ? isInTheMiddle() : hasWordsInHand();
-      const isWaiting = this.#opener.coming.snapshot() !== undefined;
-      const isWriting = isWaiting || (hasWords && (isSought || writingsSoFar() > this.#writings));
+      // Other words may be a draft that stood in the box before the reader came.
+      const isWriting = hasWordsInHand() && (isSought || writingsSoFar() > this.#writings);
       const next = listing?.goesOnIn;
       if (roomId !== undefined && next !== undefined && (this.#leftTexts.handOn(roomId, next) || !isWriting)) {
-        return this.#chosenPlace.chooseRoomIn(place, next);
+        return this.#chosenPlace.goOnIn(place, next);
       }
-      this.#opener.waitOn(() => this.#chosenPlace.decideAgain({ room, place: shownIn, isSought, isWriting }));
+      this.#chosenPlace.decideAgain({ room, place: shownIn, isSought, isWriting });
       if (removal) this.#onRemoval(removal);
     } catch (error) {
       logger.warn("the whereabouts of the open room could not be read", { place, roomId, error });

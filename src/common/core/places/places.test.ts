@@ -144,9 +144,11 @@ test("of two openings the later one wins, whichever answer comes first", async (
   jumps.ask({ roomId: "!old", eventId: "$old" });
 
   const [first, second] = [host.holds("roomPlace"), host.holds("roomPlace")];
-  const opened = [opener.open("!a", "$1"), opener.openThread({ roomId: "!b", threadRootId: "$2" })];
+  const opened = [opener.open("!a", "$1")];
+  const { answer } = await first;
+  opened.push(opener.openThread({ roomId: "!b", threadRootId: "$2" }));
   (await second).answer(listedIn("!s"));
-  (await first).answer({ isDirect: true });
+  answer({ isDirect: true });
   expect(await Promise.all(opened)).toEqual([false, true]);
   expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!b" });
   expect([jumps.snapshot(), threads.take("!a"), threads.take("!b"), threads.snapshot()]).toEqual([

@@ -1,20 +1,21 @@
-import type { EventId, RoomId, SpaceId, UserId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId, RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { JoinedRoom, Place } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
-import type { TimelineKey } from "../../../shared/timeline-key.ts";
+import { type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
 import { betweenWords } from "../composing.ts";
 import type { Core } from "../core.ts";
 import type { OpeningRequests } from "../opening-requests.ts";
 import type { ReadableStore } from "../readable-store.ts";
-import { writesForComing } from "../reader-input.ts";
+import { isInDialog, writingElsewhere } from "../reader-input.ts";
+import { followUser } from "../signed-in-user.ts";
 import { Subscribers } from "../subscribers.ts";
 import type { LeftTexts } from "../timeline/left-texts.ts";
 import { ValueStore } from "../value-store.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
-import { type ChosenPlace, placeWith } from "./open-room.ts";
+import { placeWith } from "./open-room.ts";
 import { HOME } from "./places.ts";
 import { askPlaceOf, roomListsOf } from "./room-lists.ts";
-import { stillShown, stillThere } from "./still-there.ts";
+import { noteAsk } from "./still-there.ts";
 
 const logger = new Logger("common/core/places/room-opener");
 
@@ -31,31 +32,42 @@ export interface ThreadToOpen {
 
 /** A room or space that the reader waits for: the homeserver has yet to make it, or to let them in. */
 export interface ComingRoom {
-  /** Where they are meanwhile. With their next choice they wait no more. */
-  choice: ChosenPlace | undefined;
   /** How its message box will name it, where that is known. */
   readonly address: string | undefined;
   /** What the reader writes for it meanwhile. */
   readonly words: ValueStore<string>;
   readonly hasFailed: ValueStore<boolean>;
+  /** What had the keyboard as the reader asked for it, where they go on if they stay. */
+  readonly askedFrom: Element | null;
 }
 
 /** What is known beforehand of a room or space that is to come. */
 interface Expected {
   /** Names what the reader asks for: whoever does so again goes on with their words, which are for nobody else. */
-  readonly asked?: RoomId | UserId;
+  readonly asked?: string;
   /** How its message box will name it. */
   readonly address?: string;
   /** What the reader writes for it, where whoever asks takes the words back if it comes to nothing. */
   readonly words?: ValueStore<string>;
-  readonly isSpace?: boolean;
   /** The space that lists the room. */
   readonly spaceId?: SpaceId;
 }
 
+/** What an opened room is to show: its newest messages where this is empty. */
+interface Wanted {
+  readonly jump?: Jump | undefined;
+  readonly thread?: ThreadToOpen | undefined;
+}
+
+/** So often it is looked whether a reader who writes elsewhere has ended that. */
+const LOOK_MS = 50;
+
 /**
- * Opens rooms from anywhere but the channel lists, each in the place where the lists show it. The latest wins, and a
- * reader who has gone elsewhere meanwhile stays there. No opening fails: it gives whether the room was chosen.
+ * Opens rooms from anywhere but the channel lists, each in the place where the lists show it. The latest wins.
+ *
+ * From the moment that the reader asks for a room, what they write is for that room. Where it has to be waited for, `coming`
+ * takes the words until it opens. That ends by the reader alone, who chooses another room or stays where they are: no answer
+ * and no change of the lists gives the keyboard back to the room that they meant to leave.
  */
 export class RoomOpener {
   readonly #core: Core;
@@ -63,10 +75,15 @@ export class RoomOpener {
   readonly #jumps: OpeningRequests<Jump>;
   readonly #threads: OpeningRequests<ThreadToOpen>;
   readonly #leftTexts: LeftTexts;
-  #coming: ComingRoom | undefined;
-  readonly #comingReaders: Subscribers;
-  /** What the reader waits for. They write nothing for the room that is still open until they stay there after all. */
+  /** What the reader waits for, since which of their choices. */
+  #wait: { readonly for: ComingRoom; readonly since: number; readonly isExploring: boolean } | undefined;
+  /** What is being made or joined, by what the reader asked for. */
+  readonly #making = new Map<string, ComingRoom>();
+  readonly #readers: Subscribers;
   readonly coming: ReadableStore<ComingRoom | undefined>;
+  readonly close: () => void;
+  /** What the reader gave up waiting for last. */
+  stayedFrom: ComingRoom | undefined;
 
   constructor(
     core: Core,
@@ -80,118 +97,156 @@ export class RoomOpener {
     this.#jumps = jumps;
     this.#threads = threads;
     this.#leftTexts = leftTexts;
-    this.#comingReaders = new Subscribers(() => chosen.subscribe(() => this.#comingReaders.notify()));
+    this.close = followUser(core.account, () => {
+      this.#wait = undefined;
+      this.#making.clear();
+    });
+    this.#readers = new Subscribers(() => chosen.subscribe(() => this.#readers.notify()));
     this.coming = {
-      subscribe: this.#comingReaders.add,
-      snapshot: () => (this.#coming?.choice === chosen.snapshot() ? this.#coming : undefined),
+      subscribe: this.#readers.add,
+      snapshot: () => {
+        const isOver = this.#wait?.since !== chosen.choices || this.#wait.isExploring !== chosen.explore.snapshot();
+        return isOver ? undefined : this.#wait?.for;
+      },
     };
   }
 
   /** Opens a room, at an event where one is given. Whoever knows the room's space says so. */
   open(roomId: RoomId, eventId?: EventId, spaceId?: SpaceId): Promise<boolean> {
-    return this.#open(roomId, eventId === undefined ? undefined : { roomId, eventId }, undefined, spaceId);
+    return this.#open(roomId, eventId === undefined ? {} : { jump: { roomId, eventId } }, spaceId);
   }
 
   /** Opens a message where it stands: in its room, or in a thread beside that. */
-  openMessage(message: Jump): Promise<boolean> {
-    const { roomId, threadRootId } = message;
-    const thread = threadRootId === undefined ? undefined : { roomId, threadRootId };
-    return this.#open(roomId, message, thread, undefined);
+  openMessage(jump: Jump): Promise<boolean> {
+    const { roomId, threadRootId } = jump;
+    return this.#open(roomId, { jump, thread: threadRootId === undefined ? undefined : { roomId, threadRootId } });
   }
 
   /** Opens a thread beside its room. */
   openThread(thread: ThreadToOpen, spaceId?: SpaceId): Promise<boolean> {
-    return this.#open(thread.roomId, undefined, thread, spaceId);
+    return this.#open(thread.roomId, { thread }, spaceId);
   }
 
   /**
-   * For a room or space that has to be waited for. Taken when the reader asks, the function takes them there once it is
-   * there, by the rule of `stillThere`. A space shows the room last open in it, else its first channel:
-   *
-   *     const land = opener.later();
-   *     await land(await core.joinRoom(address));
+   * Opens what the reader asks for, which many homeservers take some seconds to make or join; gives whether it did. A space
+   * shows the room last open in it, else its first channel. Fails as `making` does, which gives nothing where there is nothing
+   * to open.
    */
-  readonly later = (spaceId?: SpaceId): ((joined: JoinedRoom) => Promise<boolean>) => {
-    const isStillThere = stillThere(this.#chosen);
-    return async (joined) => isStillThere() && this.#land(joined, spaceId);
+  async openMade(making: Promise<RoomId | JoinedRoom | undefined>, expected: Expected = {}): Promise<boolean> {
+    return this.#openMade(making, expected, {});
+  }
+
+  /** `openMade` for a dialogue that tells afterwards what it has made, or that it came to nothing. */
+  readonly later = (expected?: Expected): ((made: JoinedRoom | undefined) => Promise<boolean>) => {
+    const making = Promise.withResolvers<JoinedRoom>();
+    const opening = this.openMade(making.promise, expected).catch(() => false);
+    const coming = this.coming.snapshot();
+    return (made) => {
+      if (made) making.resolve(made);
+      else making.reject(new Error("it came to nothing"));
+      // Nobody writes in a room under a dialogue that shows what has failed, and whoever closes one stays where they are.
+      if (!made && coming === this.coming.snapshot()) this.stay();
+      return opening;
+    };
   };
 
-  /**
-   * Does the same for what the reader asks for by a press on a person or in a list, which many homeservers take some
-   * seconds to make or join. What they write meanwhile holds them back from nothing, and stands in its message box then.
-   */
-  async openMade(
-    making: Promise<RoomId | undefined>,
-    {
-      asked,
-      address,
-      words = asked === undefined ? new ValueStore("") : this.#leftTexts.early(asked),
-      isSpace = false,
-      spaceId,
-    }: Expected = {},
-  ): Promise<boolean> {
-    const coming: ComingRoom = { choice: this.#chosen.snapshot(), address, words, hasFailed: new ValueStore(false) };
-    const isAwaited = (): boolean => this.coming.snapshot() === coming;
-    const isStillThere = stillThere(this.#chosen);
-    this.#waitFor(coming);
-    let made: RoomId | undefined;
-    try {
-      made = await making;
-    } catch (error) {
-      if (words.snapshot().trim() !== "") coming.hasFailed.set(true);
-      else if (isAwaited()) this.stay();
-      throw error;
-    }
-    await new Promise<void>(betweenWords);
-    // Whoever has turned to another field meanwhile, and back, would go on in the room that they leave.
-    const isMeant = isAwaited() && (writesForComing() || isStillThere());
-    const isThere = made !== undefined && isMeant && (await this.#land({ roomId: made, isSpace }, spaceId));
-    if (isAwaited()) this.stay();
-    // Those for a space wait for the channel that opens there.
-    if (made !== undefined && !isSpace) this.#leftTexts.deliver(words, made);
-    return isThere;
+  /** Has the reader wait again for what they asked for before, if that is still under way. */
+  waitAgain(asked: string): void {
+    const coming = this.#making.get(asked);
+    if (coming) this.#waitFor(coming);
   }
 
   /** The reader goes on where they are. What they have written for another room waits for that. */
-  readonly stay = (): void => this.#waitFor(undefined);
+  readonly stay = (): void => {
+    this.stayedFrom = this.coming.snapshot();
+    if (this.#wait) this.#waitFor(undefined);
+  };
 
-  /** Has the reader wait on where something leads them that they haven't chosen. */
-  waitOn(lead: () => void): void {
-    const coming = this.coming.snapshot();
-    lead();
-    if (!coming) return;
-    coming.choice = this.#chosen.snapshot();
-    this.#comingReaders.notify();
-  }
-
-  async #land({ roomId, isSpace }: JoinedRoom, spaceId: SpaceId | undefined): Promise<boolean> {
-    if (!isSpace) return this.open(roomId, undefined, spaceId);
-    this.#chosen.choosePlace({ kind: "Space", spaceId: roomId as SpaceId });
+  /** Opens at once where the place is known. */
+  async #open(roomId: RoomId, wanted: Wanted, spaceId?: SpaceId): Promise<boolean> {
+    const place = this.#placeOf(roomId, spaceId);
+    if (!place) await new Promise<void>(betweenWords);
+    // What is written for a thread is not for its room.
+    if (!place) return this.#openMade(Promise.resolve(roomId), wanted.thread ? {} : { asked: roomId }, wanted);
+    this.#choose(place, roomId, wanted);
     return true;
   }
 
-  #waitFor(coming: ComingRoom | undefined): void {
-    this.#coming = coming;
-    this.#comingReaders.notify();
+  async #openMade(
+    making: Promise<RoomId | JoinedRoom | undefined>,
+    { asked, address, words = this.#wordsFor(asked), spaceId }: Expected,
+    wanted: Wanted,
+  ): Promise<boolean> {
+    const askedFrom = this.coming.snapshot()?.askedFrom ?? document.activeElement;
+    const coming: ComingRoom = { address, words, hasFailed: new ValueStore(false), askedFrom };
+    const isAwaited = (): boolean => this.coming.snapshot() === coming;
+    const writesElsewhere = writingElsewhere();
+    this.#waitFor(coming);
+    if (asked !== undefined) this.#making.set(asked, coming);
+    try {
+      const made = await making;
+      if (made === undefined) {
+        if (isAwaited()) this.stay();
+        return false;
+      }
+      const { roomId, isSpace } = typeof made === "string" ? { roomId: made, isSpace: false } : made;
+      const asksPlace = !isSpace && isAwaited();
+      const place = asksPlace ? (this.#placeOf(roomId, spaceId) ?? (await this.#askPlaceOf(roomId))) : undefined;
+      await new Promise<void>(betweenWords);
+      // They come back from there to what they asked for.
+      while (isAwaited() && writesElsewhere()) await new Promise((later) => setTimeout(later, LOOK_MS));
+      const isOpening = isAwaited() && (isSpace || place !== undefined);
+      if (isOpening && place) this.#choose(place, roomId, wanted);
+      else if (isOpening) this.#chosen.choosePlace({ kind: "Space", spaceId: roomId as SpaceId });
+      coming.hasFailed.set(!isOpening);
+      const deliver = (): void => this.#leftTexts.deliver(words, timelineKeyOf(roomId, wanted.thread?.threadRootId));
+      // Those for a space wait for the channel that opens there.
+      if (!isSpace) this.#onceOver(coming, deliver);
+      return isOpening;
+    } catch (error) {
+      // Nobody writes in a room under a dialogue, which shows what has failed.
+      if (isAwaited() && words.snapshot() === "" && isInDialog()) this.stay();
+      else coming.hasFailed.set(true);
+      throw error;
+    } finally {
+      if (asked !== undefined && this.#making.get(asked) === coming) this.#making.delete(asked);
+    }
   }
 
-  /** Opens at once where the place is known: what the reader types next would go into the room that they left. */
-  async #open(
-    roomId: RoomId,
-    jump: Jump | undefined,
-    thread: ThreadToOpen | undefined,
-    spaceId: SpaceId | undefined,
-  ): Promise<boolean> {
-    const isStillShown = stillShown(this.#chosen);
-    const told: Place | undefined = spaceId === undefined ? undefined : { kind: "Space", spaceId };
-    const known = placeWith(roomListsOf(this.#core), roomId, this.#chosen.snapshot()?.place ?? HOME);
-    const place = known ?? told ?? (await this.#askPlaceOf(roomId));
-    if (!isStillShown() || !place) return false;
+  /** Acts once the reader waits for it no more. */
+  #onceOver(coming: ComingRoom, act: () => void): void {
+    if (this.coming.snapshot() !== coming) {
+      act();
+      return;
+    }
+    const stop = this.coming.subscribe(() => {
+      if (this.coming.snapshot() === coming) return;
+      stop();
+      act();
+    });
+  }
+
+  readonly #wordsFor = (asked: string | undefined): ValueStore<string> =>
+    asked === undefined ? new ValueStore("") : this.#leftTexts.early(asked);
+
+  #waitFor(coming: ComingRoom | undefined): void {
+    if (coming) noteAsk();
+    const { choices, explore } = this.#chosen;
+    this.#wait = coming && { for: coming, since: choices, isExploring: explore.snapshot() };
+    this.#readers.notify();
+  }
+
+  #choose(place: Place, roomId: RoomId, { jump, thread }: Wanted): void {
     this.#jumps.ask(jump);
     this.#threads.ask(thread);
     // A record of its own, by which the rail goes to the place though it may be the one shown already.
     this.#chosen.chooseRoomIn({ ...place }, roomId);
-    return true;
+  }
+
+  /** The place that shows a room, where that is known here. */
+  #placeOf(roomId: RoomId, spaceId: SpaceId | undefined): Place | undefined {
+    const known = placeWith(roomListsOf(this.#core), roomId, this.#chosen.snapshot()?.place ?? HOME);
+    return known ?? (spaceId === undefined ? undefined : { kind: "Space", spaceId });
   }
 
   async #askPlaceOf(roomId: RoomId): Promise<Place | undefined> {

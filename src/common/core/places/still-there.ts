@@ -5,9 +5,14 @@ import { isSamePlace } from "./places.ts";
 /** The number of times that the reader has asked for another room or space. */
 let asks = 0;
 
-/** Whether the reader still sees the room or page that they see now, and has asked for no other since. */
-export function stillShown(chosenPlace: ChosenPlaceStore): () => boolean {
+/** What they have asked for before takes them nowhere any more. */
+export function noteAsk(): void {
   asks += 1;
+}
+
+/** Whether the reader still sees the room or page that they see now, and has asked for no other since. */
+function stillShown(chosenPlace: ChosenPlaceStore): () => boolean {
+  noteAsk();
   const [ask, before, explored] = [asks, chosenPlace.snapshot(), chosenPlace.explore.snapshot()];
   return () => {
     const now = chosenPlace.snapshot();
@@ -17,16 +22,8 @@ export function stillShown(chosenPlace: ChosenPlaceStore): () => boolean {
 }
 
 /**
- * The one rule for whatever takes the reader to a room or space after a wait, be it for a join, an invitation, something
- * new or a conversation with somebody: it does so only while they are still where they asked for it, and write nothing
- * there. What they asked for is in the lists either way. Taken before the wait, the function says afterwards whether
- * that holds:
- *
- *     const isStillThere = stillThere(chosenPlace);
- *     await core.joinSpaceRoom(roomId, via);
- *     if (isStillThere()) chosenPlace.chooseRoom(roomId);
- *
- * `RoomOpener.later` does the same for a room that the lists show.
+ * For whatever comes up after a wait: taken before that, the function says whether the reader is still where they asked for it,
+ * and writes nothing there. What opens a room after a wait is `RoomOpener.openMade`.
  */
 export function stillThere(chosenPlace: ChosenPlaceStore): () => boolean {
   const [isStillShown, isStillNotWriting] = [stillShown(chosenPlace), stillNotWriting()];

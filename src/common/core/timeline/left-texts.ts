@@ -82,11 +82,11 @@ export class LeftTexts {
     return words;
   }
 
-  /** Puts such words into the box of the room that they were for. */
-  deliver(words: ValueStore<string>, roomId: RoomId): void {
+  /** Puts such words into the box that they were for. */
+  deliver(words: ValueStore<string>, key: TimelineKey): void {
     const text = words.snapshot();
     words.set("");
-    this.add(timelineKeyOf(roomId), text);
+    this.add(key, text);
   }
 
   /** Puts a text that was written elsewhere behind what the box holds, or what waits for it. */
@@ -135,9 +135,9 @@ export class LeftTexts {
 
   async #handOver(): Promise<void> {
     const standing = [...this.#standing].map(({ key, left }) => ({ key, ...left() }));
-    // A conversation that is still to be made has no box that could keep them.
+    // Those for a person come into the conversation with them.
     const early = [...this.#early]
-      .filter(([asked]) => asked.startsWith("!"))
+      .filter(([asked]) => /^[!@]\S+$/.test(asked))
       .map(([roomId, words]) => ({ key: timelineKeyOf(roomId), text: words.snapshot(), draft: "" }));
     await Promise.all(
       [...this.#texts.values(), ...standing, ...early].map(({ key, ...left }) => this.#hand(key, left)),

@@ -10,6 +10,8 @@ import { PresenceLink } from "./presence-link.ts";
 import { ReconnectLink } from "./reconnect-link.ts";
 import { WindowNeedLink } from "./window-need-link.ts";
 
+// Nobody writes anywhere.
+vi.stubGlobal("document", { activeElement: null });
 const pair = pairedCore();
 
 /** Something that tells its listeners when the test says so. */

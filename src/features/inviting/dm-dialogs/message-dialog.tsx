@@ -30,13 +30,13 @@ interface MessageDialogProps {
 export function MessageDialog({ core, subject, onClose, ...host }: MessageDialogProps) {
   const toast = useToast();
   const state = useMessageDialog(core, { ...host, toast, onClose }, subject);
-  const { picker, groupRow, label, busy, disabled, create } = state;
+  const { picker, groupRow, label, busy, disabled, create, leave } = state;
   return (
     <PickerDialog
       title={TITLES[subject.kind]}
       picker={picker}
       listHeight={groupRow ? "BesideGroupRow" : "Full"}
-      onClose={onClose}
+      onClose={leave}
     >
       <hr className={styles.line} />
       {groupRow && <GroupRow core={core} state={state} objectUrls={host.objectUrls} />}
@@ -47,7 +47,7 @@ export function MessageDialog({ core, subject, onClose, ...host }: MessageDialog
             label: "Cancel",
             kind: "Secondary",
             type: "button",
-            onClick: onClose,
+            onClick: leave,
           }}
           second={{
             label,

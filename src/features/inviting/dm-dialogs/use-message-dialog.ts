@@ -29,7 +29,7 @@ export type MessageDialogSubject =
 
 /** What the dialogue reaches the rest of the page through. */
 interface MessageDialogHost {
-  readonly opener: Pick<RoomOpener, "openMade">;
+  readonly opener: Pick<RoomOpener, "openMade" | "stay">;
   /** Opens the conversation with one person; gives whether it did, and never fails. */
   readonly openPerson: (person: PersonFace) => Promise<boolean>;
   readonly objectUrls: ObjectUrls;
@@ -53,7 +53,7 @@ async function runCreation(
     return roomId;
   };
   try {
-    await opener.openMade(create(), { address: name || groupPlaceholderOf(picked) });
+    await opener.openMade(create(), { asked: userIds.join(" "), address: name || groupPlaceholderOf(picked) });
     return true;
   } catch (error) {
     logger.warn("a group direct message could not be created", { error });
@@ -81,7 +81,13 @@ export function useMessageDialog(core: Core, host: MessageDialogHost, subject: M
     if (await runCreation(core, host, creation, picked)) close();
     else setBusy(false);
   };
+  /** Whoever closes the dialogue while it is busy stays where they are. */
+  const leave = (): void => {
+    if (busy) host.opener.stay();
+    host.onClose();
+  };
   return {
+    leave,
     picker,
     groupRow: showsGroupRow(kind, picked),
     name,

@@ -33,6 +33,11 @@ export function FullProfileDialog({ host, person: face, onClose }: FullProfileDi
     if (await openDirectMessage(host, toast, person)) ownClose();
     else setOpening(false);
   };
+  /** Whoever closes the profile while it waits stays where they are. */
+  const leave = (): void => {
+    if (isOpening) host.opening.stay();
+    onClose();
+  };
   const button = (
     <Button kind="Primary" type="button" onClick={() => void message()} className={styles.message}>
       <Glyph name="ChatCircle" />
@@ -40,7 +45,7 @@ export function FullProfileDialog({ host, person: face, onClose }: FullProfileDi
     </Button>
   );
   return (
-    <FullProfileFrame onClose={onClose}>
+    <FullProfileFrame onClose={leave}>
       <div className={styles.pane}>
         <PersonCardView host={host} card={card} place="FullProfile" actions={button} onLeave={stay} />
         <ProgressLine text={isOpening ? "Opening" : undefined} />

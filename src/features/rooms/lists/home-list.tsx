@@ -18,7 +18,7 @@ const FRIENDS_ROW_KEY = "friends";
 interface HomeListProps {
   readonly core: Core;
   readonly context: ColumnContext;
-  readonly opener: Pick<RoomOpener, "openMade">;
+  readonly opener: Pick<RoomOpener, "openMade" | "waitAgain">;
   readonly friendsSelected: boolean;
   readonly onFriends: () => void;
   readonly onNewMessage: () => void;

@@ -8,7 +8,7 @@ import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { RoomWork } from "../../../common/core/room-work.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
-import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/rooms/lists/invitation-answers");
@@ -30,17 +30,16 @@ export async function acceptInvitation(
   core: Pick<Core, "acceptInvitation">,
   toast: ShowToast,
   room: RoomSummary,
-  opener: Pick<RoomOpener, "openMade">,
+  opener: Pick<RoomOpener, "openMade" | "waitAgain">,
 ): Promise<void> {
   const { roomId, displayName, isSpace } = room;
-  // The second press of a double click asks for nothing else.
-  if (isAnswered(room)) return;
-  const join = async (): Promise<RoomId> => {
+  if (isAnswered(room)) return opener.waitAgain(roomId);
+  const join = async (): Promise<JoinedRoom> => {
     await answersUnderWay.during(roomId, "Joining...", () => core.acceptInvitation(roomId));
-    return roomId;
+    return { roomId, isSpace };
   };
   try {
-    await opener.openMade(join(), { asked: roomId, isSpace, address: isSpace ? displayName : roomAddress(room) });
+    await opener.openMade(join(), { asked: roomId, address: isSpace ? displayName : roomAddress(room) });
   } catch (error) {
     logger.warn("an invitation could not be accepted", { roomId, error });
     toast({ kind: "Failure", text: `The invitation could not be accepted: ${reasonOf(error)}.` });

@@ -24,7 +24,7 @@ import { SectionHeading } from "./section-heading.tsx";
 
 interface InvitationsSectionProps {
   readonly core: Core;
-  readonly opener: Pick<RoomOpener, "openMade">;
+  readonly opener: Pick<RoomOpener, "openMade" | "waitAgain">;
 }
 
 /** The invitations that wait for the reader's answer; nothing while there is none. */

@@ -24,7 +24,7 @@ const joinsUnderWay = new RoomWork();
 /** Joins a space's channels that the reader presses, each once at a time, and opens the last one. */
 export function useJoinableRows(
   core: Core,
-  opener: Pick<RoomOpener, "openMade">,
+  opener: Pick<RoomOpener, "openMade" | "waitAgain">,
   spaceId: SpaceId,
 ): { readonly onJoin: (room: JoinableRoom) => void; readonly joining: ReadonlyMap<RoomId, string> } {
   const toast = useToast();
@@ -44,8 +44,8 @@ export function useJoinableRows(
   };
   const onJoin = useLatest((room: JoinableRoom): void => {
     const { roomId } = room;
-    if (joinsUnderWay.snapshot().has(roomId)) return;
-    void joinsUnderWay.during(roomId, `Joining${ELLIPSIS}`, () => joinAndOpen(room));
+    if (joinsUnderWay.snapshot().has(roomId)) opener.waitAgain(roomId);
+    else void joinsUnderWay.during(roomId, `Joining${ELLIPSIS}`, () => joinAndOpen(room));
   });
   return { onJoin, joining };
 }

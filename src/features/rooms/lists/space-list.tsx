@@ -19,7 +19,7 @@ import { headingKey, itemKeys, keyStart } from "./space-items.ts";
 
 interface SpaceListProps {
   readonly core: Core;
-  readonly opener: Pick<RoomOpener, "openMade">;
+  readonly opener: Pick<RoomOpener, "openMade" | "waitAgain">;
   readonly spaceId: SpaceId;
   readonly context: ColumnContext;
   readonly onCreateChannel: (categoryId: SpaceId) => void;

@@ -50,7 +50,7 @@ export interface ColumnToggles {
 export function useColumnToggles(
   chosenPlace: ChosenPlaceStore,
   threads: OpeningRequests<ThreadToOpen>,
-  opener: Pick<RoomOpener, "openMessage">,
+  opener: Pick<RoomOpener, "openMessage" | "stay">,
 ): ColumnToggles {
   const [column, setColumn] = useState(COLUMN_AT_START);
   const [following] = useState(() => new ColumnFollowing(chosenPlace, threads, opener, setColumn));
@@ -60,7 +60,11 @@ export function useColumnToggles(
     () => ({
       turn: (toggle, roomId, width) => setColumn((state) => turnedToggle(state, toggle, roomId, width)),
       turnFiles: (roomId) => setColumn((state) => turnedFiles(state, roomId)),
-      openThread: (key, root) => setColumn((state) => withThread(state, key, root)),
+      openThread: (key, root) => {
+        // It has a message box of its own, which they want now.
+        opener.stay();
+        setColumn((state) => withThread(state, key, root));
+      },
       openSearch: (origin, query) => setColumn((state) => withSearch(state, origin, query)),
       openModView: (target) => setColumn((state) => withModView(state, target)),
       closePanel: (kind) => setColumn((state) => withoutPanel(state, kind)),
@@ -68,7 +72,7 @@ export function useColumnToggles(
       putPanelAside: () => setColumn(withPanelAside),
       bringResultsBack: () => setColumn(withResultsBack),
     }),
-    [following],
+    [following, opener],
   );
   return useMemo(() => ({ column, operations }), [column, operations]);
 }

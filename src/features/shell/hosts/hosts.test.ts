@@ -33,9 +33,8 @@ test("a problem report opens its conversation with the debug text in the box, an
   const toasts: Toast[] = [];
   const { seeds, opener } = stores;
   const report = (debugInformation: () => Promise<string>) =>
-    openReport(
-      { diagnostics: { debugInformation }, core, seeds, opener, areSettingsOpen: () => true, closeSettings },
-      (toast) => toasts.push(toast),
+    openReport({ diagnostics: { debugInformation }, core, seeds, opener, closeSettings }, (toast) =>
+      toasts.push(toast),
     );
 
   await report(() => Promise.reject(new Error("no log folder")));

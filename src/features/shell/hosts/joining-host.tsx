@@ -3,9 +3,8 @@ import { lateView } from "../../../common/controls/late-view.tsx";
 import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
-import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import { stillThere } from "../../../common/core/places/still-there.ts";
-import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { SpaceCategory } from "../../../shared/core-port/rooms.ts";
 
 const CreateInSpaceDialog = lateView(
@@ -34,14 +33,6 @@ export interface JoiningRequest {
   readonly close: () => void;
 }
 
-/** Taken when a channel is made: chooses it in its space once it is made, though no list may hold it yet. */
-function chooseLater(chosenPlace: ChosenPlaceStore, spaceId: SpaceId): (roomId: RoomId) => void {
-  const isStillThere = stillThere(chosenPlace);
-  return (roomId) => {
-    if (isStillThere()) chosenPlace.chooseRoomIn({ kind: "Space", spaceId }, roomId);
-  };
-}
-
 /** Holds what the reader is about to join or make, and how they get there. */
 export function useJoiningRequest(core: Pick<Core, "spaceTree">): JoiningRequest {
   const [asked, setAsked] = useState<AskedJoining>();
@@ -65,15 +56,15 @@ export function useJoiningRequest(core: Pick<Core, "spaceTree">): JoiningRequest
 interface JoiningHostProps {
   readonly request: JoiningRequest;
   readonly core: Core;
-  readonly chosenPlace: ChosenPlaceStore;
-  readonly landLater: LandLater;
+  readonly opener: RoomOpener;
 }
 
-export function JoiningHost({ request, core, chosenPlace, landLater }: JoiningHostProps) {
+export function JoiningHost({ request, core, opener }: JoiningHostProps) {
   const { asked, close } = request;
   if (!asked) return null;
   if (asked.kind === "JoinOrCreate") {
     const { address } = asked;
+    const landLater: LandLater = (name) => opener.later({ address: name });
     return <JoinOrCreateDialog {...{ core, address, landLater }} onClose={close} />;
   }
   const { spaceId } = asked;
@@ -86,7 +77,10 @@ export function JoiningHost({ request, core, chosenPlace, landLater }: JoiningHo
       kind="Channel"
       spaceId={spaceId}
       category={asked.category}
-      openLater={() => chooseLater(chosenPlace, spaceId)}
+      openLater={(address) => {
+        const land = opener.later({ address, spaceId });
+        return (roomId) => void land(roomId === undefined ? undefined : { roomId, isSpace: false });
+      }}
       onClose={close}
     />
   );

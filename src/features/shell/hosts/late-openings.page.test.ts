@@ -216,12 +216,12 @@ test("words for a conversation that can't be made wait until it can, and go into
   const { refuse } = await opening;
   await page.keyboard.type("Between us");
   refuse("Forbidden", "not allowed");
-  await page.getByText("Could not open @Jonas Weber.").first().waitFor();
+  await page.getByText("Could not open @Jonas Weber.").waitFor();
   await page.keyboard.type("!");
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Stay Here" }).first().click();
+  await page.getByRole("button", { name: "Stay Here" }).click();
   await page.keyboard.type("half a sentence");
-  expect(await messageBox(page).first().innerText()).toBe("half a sentence");
+  expect(await messageBox(page).nth(1).innerText()).toBe("half a sentence");
 
   // The homeserver may have made it all the same.
   await page.getByRole("button", { name: "Direct Messages" }).click();
@@ -301,9 +301,40 @@ test("who is put out between two sentences writes the second one to nobody else"
   expect(core.sent("sendMarkdown").map(([, text]) => text)).toEqual(["First"]);
 });
 
+/** The open channel goes on in another one. */
+async function moveOn(_: Page, core: ReturnType<typeof livelyAccount>): Promise<void> {
+  const { spaceId } = spaces.garden;
+  const next = { ...rooms.seedlings, roomId: "!next:talvero.test" };
+  const isOld = (roomId: unknown): boolean => roomId === rooms.seedlings.roomId;
+  core
+    .answers("roomPlace", (roomId) => ({
+      isDirect: false,
+      place: { spaceId, spaceName: "Rooftop Garden" },
+      ...(isOld(roomId) && { goesOnIn: next.roomId }),
+    }))
+    .feeds("spaceTree", { ...gardenTree, categories: [], rooms: [...gardenTree.rooms, next] }, spaceId);
+  expect(await core.asked("rememberRoom")).toEqual([{ kind: "Space", spaceId }, next.roomId]);
+}
+
+async function leave(page: Page, core: ReturnType<typeof livelyAccount>): Promise<void> {
+  core.answers("leaveRoom", undefined);
+  await page
+    .getByRole("button", { name: /seedlings/ })
+    .first()
+    .click({ button: "right" });
+  await page.getByRole("menuitem", { name: /^Leave/ }).click();
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /^Leave/ })
+    .click();
+  await page.getByRole("heading", { level: 1, name: "seedlings" }).waitFor({ state: "detached" });
+}
+
 test.each([
   ["a look into the quick switcher", lookIntoSwitcher],
   ["being put out of the open channel", putOut],
+  ["leaving the open channel", leave],
+  ["the open channel's going on in another one", moveOn],
 ])("%s doesn't end the wait for a conversation", async (_, meanwhile) => {
   const core = livelyAccount();
   const page = await openPage(core);
@@ -316,6 +347,63 @@ test.each([
   await isOpen(page, people.jonas.displayName);
   await page.keyboard.type(" us");
   expect(await messageBox(page).innerText()).toBe("Between us");
+});
+
+test("a conversation that is ready while its reader looks for something else opens once they come back from that", async () => {
+  const core = livelyAccount().answers("emojiSections", []);
+  const page = await openPage(core);
+  const opening = core.holds("openDirectMessage");
+  await fromMenu(page);
+  const { answer } = await opening;
+  await page.keyboard.type("Between");
+  await sender(page).hover();
+  await page.getByRole("button", { name: "Add Reaction" }).first().click();
+  await page.getByRole("combobox", { name: "Find the perfect emoji" }).waitFor();
+  answer(jonas.roomId);
+  await page.waitForTimeout(200);
+  expect(core.sent("rememberRoom")).toEqual([]);
+  await page.keyboard.press("Escape");
+  await page.keyboard.type(" us");
+  await isOpen(page, people.jonas.displayName);
+  expect(await messageBox(page).innerText()).toBe("Between us");
+});
+
+test.each([
+  ["a thread", (page: Page) => page.getByRole("button", { name: /5 replies/ }).click(), "Message Thread"],
+  [
+    "a mention",
+    async (page: Page) => {
+      await sender(page, people.lea).click({ button: "right" });
+      await page.getByRole("menuitem", { name: "Mention" }).click();
+    },
+    "Message #seedlings",
+  ],
+])("whoever begins %s while they wait for a conversation writes there, and stays", async (_, begin, box) => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  const opening = core.holds("openDirectMessage");
+  await fromMenu(page);
+  const { answer } = await opening;
+  await begin(page);
+  await page.getByRole("textbox", { name: box }).and(page.locator(":focus")).waitFor();
+  answer(jonas.roomId);
+  await page.waitForTimeout(200);
+  await page.keyboard.type("for all");
+  expect(await page.getByRole("textbox", { name: box }).innerText()).toContain("for all");
+  expect(core.sent("rememberRoom")).toEqual([]);
+});
+
+test("words for a conversation go with the account of whoever wrote them", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  void core.holds("openDirectMessage");
+  await fromMenu(page);
+  await page.keyboard.type("Between us");
+  core.feeds("account", { kind: "SignedOut" });
+  await page.getByText("Between us").waitFor({ state: "detached" });
+  core.feeds("account", { kind: "SignedIn", userId: people.kofi.userId, sync: "Running" });
+  await messageBox(page).waitFor();
+  expect(await page.getByText("Between us").count()).toBe(0);
 });
 
 async function lookIntoSwitcher(page: Page): Promise<void> {

@@ -2,7 +2,6 @@ import { placesSwitchedTo, useGivingWay } from "../../../common/controls/dialogs
 import { lateView } from "../../../common/controls/late-view.tsx";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
-import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
@@ -105,7 +104,6 @@ export function SettingsHost(props: SettingsHostProps) {
   const { shown, seeds, opener, notifications, open, setOpen, editOwnProfile } = props;
   const toast = useToast();
   useGivingWay(notifications, open, () => setOpen(false));
-  const areSettingsOpen = useLatest(() => open);
   if (!open) return null;
   const { settings, ...surroundings } = shown;
   const { core, clock, diagnostics } = surroundings;
@@ -120,9 +118,7 @@ export function SettingsHost(props: SettingsHostProps) {
         close();
         editOwnProfile();
       }}
-      onReport={() =>
-        void openReport({ diagnostics, core, seeds, opener, areSettingsOpen, closeSettings: close }, toast)
-      }
+      onReport={() => void openReport({ diagnostics, core, seeds, opener, closeSettings: close }, toast)}
     />
   );
 }

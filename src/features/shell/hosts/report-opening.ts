@@ -23,8 +23,7 @@ interface ReportHost {
   readonly diagnostics: Pick<PageBridge, "debugInformation">;
   readonly core: Pick<Core, "openReportConversation">;
   readonly seeds: OpeningRequests<BoxSeed>;
-  readonly opener: Pick<RoomOpener, "later" | "open">;
-  readonly areSettingsOpen: () => boolean;
+  readonly opener: Pick<RoomOpener, "later">;
   readonly closeSettings: () => void;
 }
 
@@ -33,8 +32,8 @@ interface ReportHost {
  * gone on in the settings meanwhile finds it under them. Never fails.
  */
 export async function openReport(host: ReportHost, toast: ShowToast): Promise<void> {
-  const { diagnostics, core, seeds, opener, areSettingsOpen, closeSettings } = host;
-  const [openLater, isStillIdle] = [opener.later(), stillIdle()];
+  const { diagnostics, core, seeds, opener, closeSettings } = host;
+  const [land, isStillIdle] = [opener.later({ address: "Talvero Feedback" }), stillIdle()];
   let roomId: RoomId;
   try {
     const text = await diagnostics.debugInformation();
@@ -44,10 +43,10 @@ export async function openReport(host: ReportHost, toast: ShowToast): Promise<vo
     logger.warn("the report conversation could not be opened", { error });
     const text = `The conversation with Talvero Feedback could not be opened: ${reasonOf(error)}.`;
     toast({ kind: "Failure", text });
+    void land(undefined);
     return;
   }
-  // Under the settings, whatever the reader writes in them is left alone.
-  const open = areSettingsOpen() ? opener.open(roomId) : openLater({ roomId, isSpace: false });
+  const open = land({ roomId, isSpace: false });
   if (isStillIdle()) closeSettings();
   if (await open) return;
   logger.warn("the report conversation is in no channel list yet", { roomId });

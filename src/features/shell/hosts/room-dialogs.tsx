@@ -64,7 +64,7 @@ export function RoomDialogs({ dialogs, objectUrls, notifications, shown }: RoomD
         inviting={inviting}
         chosenPlace={chosenPlace}
       />
-      <JoiningHost request={joining} core={core} chosenPlace={chosenPlace} landLater={opener.later} />
+      <JoiningHost request={joining} core={core} opener={opener} />
     </>
   );
 }

@@ -11,6 +11,7 @@ import { sameTimeline, timelineKeyOf } from "../../../shared/timeline-key.ts";
 import { COLUMN_AT_START, fillsContent, isList, takenIn, toggleShownOn } from "../column/column-state.ts";
 import { areMessagesAsAtStart } from "../kept-parts.ts";
 import { CaughtFocus, OTHER_OR_POINTED } from "./caught-focus.tsx";
+import { ComingWords } from "./coming-words.tsx";
 import { SteadyComposer, SteadyTimeline, useFocusHandOver } from "./conversation.ts";
 import { FileDrop } from "./file-drop.tsx";
 import { RoomHeader } from "./room-header.tsx";
@@ -136,6 +137,9 @@ export function ShownRoom(props: ShownRoomProps) {
           boxLabel={leftBox?.label}
           timeline={reading.timeline}
         />
+      </div>
+      <div className={styles.coming}>
+        <ComingWords core={core} opener={opener} />
       </div>
       <div ref={side} className={classNames(styles.side, liesOver && styles.over)}>
         <KeptView name="Side" subject={kept} until="li, [data-late=false]" className={styles.keptSide} />

@@ -23,8 +23,8 @@ import { useFieldEmptying } from "../column/use-field-emptying.ts";
 import { contentOf } from "../content-kind.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
 import { CaughtFocus } from "../room/caught-focus.tsx";
+import { ComingWords } from "../room/coming-words.tsx";
 import { RoomContent } from "../room/room-content.tsx";
-import { ComingWords } from "./coming-words.tsx";
 import styles from "./content-area.module.css";
 import { EmptyPlace } from "./empty-place.tsx";
 
@@ -78,12 +78,15 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   const content = contentOf(exploreShown, chosen);
   if (content === "Explore") {
     return (
-      <ExplorePage
-        core={core}
-        notices={notices}
-        onJoin={props.findToJoin}
-        onOpen={(joined) => void profileHost.opening.later()(joined)}
-      />
+      <>
+        <ExplorePage
+          core={core}
+          notices={notices}
+          onJoin={props.findToJoin}
+          onOpen={(joined) => void profileHost.opening.openMade(Promise.resolve(joined))}
+        />
+        <ComingWords core={core} opener={profileHost.opening} />
+      </>
     );
   }
   if (content === "Friends") {
@@ -115,6 +118,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
       {chosen && (
         <EmptyPlace
           {...{ core, toList }}
+          opener={profileHost.opening}
           leftTexts={props.composing.leftTexts}
           place={chosen.place}
           onCreateChannel={requests.createChannel}

@@ -6,6 +6,7 @@ import { useAddRoomsRight } from "../../../common/controls/room-menus/room-right
 import type { Core } from "../../../common/core/core.ts";
 import { listTitleOf, placeName } from "../../../common/core/places/places.ts";
 import { roomListsOf } from "../../../common/core/places/room-lists.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { hasHadInput } from "../../../common/core/reader-input.ts";
 import type { LeftTexts } from "../../../common/core/timeline/left-texts.ts";
 import { useStore } from "../../../common/core/use-store.ts";
@@ -24,6 +25,7 @@ function hasJoinable(core: Core, place: Place): boolean {
 
 interface EmptyPlaceProps {
   readonly core: Core;
+  readonly opener: RoomOpener;
   readonly leftTexts: LeftTexts;
   readonly place: Place;
   readonly onCreateChannel: RoomRequests["createChannel"];
@@ -31,11 +33,12 @@ interface EmptyPlaceProps {
 }
 
 /** A place without an open room: its list is still to come, or has none, and the reader is offered to make one. */
-export function EmptyPlace({ core, leftTexts, place, onCreateChannel, toList }: EmptyPlaceProps) {
+export function EmptyPlace({ core, opener, leftTexts, place, onCreateChannel, toList }: EmptyPlaceProps) {
   const rail = useStore(core.rail);
   const list = useStore<unknown>(place.kind === "Space" ? core.spaceTree(place.spaceId) : core.roomsByName);
   // Its first channel would be open.
   const hasNone = roomListsOf(core).roomsOf(place) !== undefined;
+  const isLeft = useStore(opener.coming) !== undefined;
   const box = useRef<RichTextEditorHandle>(null);
   useTypingAnywhere(
     () => !hasNone,
@@ -58,7 +61,7 @@ export function EmptyPlace({ core, leftTexts, place, onCreateChannel, toList }: 
           </>
         )}
       </div>
-      {!hasNone && <EarlyBox ref={box} core={core} words={leftTexts.early(placeName(place))} />}
+      {!hasNone && !isLeft && <EarlyBox ref={box} core={core} words={leftTexts.early(placeName(place))} />}
     </>
   );
 }

@@ -329,10 +329,15 @@ test("a room or space that the reader is put out of closes, and leads nobody's s
   core
     .answers("roomPlace", undefined)
     .answers("removal", { by: "Léa Fontaine", roomName: "seedlings" })
+    .starts("spaceTree", without(rooms.seedlings))
     .feeds("spaceTree", without(rooms.seedlings), spaces.garden.spaceId);
-  await opened(rooms.welcome);
   await page.getByText("Léa Fontaine removed you from seedlings.").waitFor();
+  await page.getByRole("region", { name: "Friends" }).waitFor();
 
+  // Others leave by themselves, on another device.
+  core.answers("removal", undefined);
+  await page.getByRole("button", { name: spaces.garden.displayName }).click();
+  await opened(rooms.welcome);
   await page.getByRole("textbox", { name: "Message #welcome" }).click();
   await page.keyboard.type("You can all");
   const left = without(rooms.seedlings, rooms.welcome);
