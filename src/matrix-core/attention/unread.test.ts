@@ -224,10 +224,14 @@ test("a new name or picture of the reader's reads nothing in rooms that they hav
   expect(waiting()).toEqual({ isUnread: true, messages: 1, mentions: 0 });
 });
 
-test("nothing waits for whoever comes back to a room that was written before", () => {
+test("nothing that was written before waits for whoever comes back to a room, nor in its threads", () => {
   const { room, context, take, waiting } = ruledRoom();
   const seen = said("Bye for now");
+  const relation = { "m.relates_to": { rel_type: "m.thread", event_id: seen.event_id } };
   const receipt = { type: "m.read", thread: "", eventId: seen.event_id, time: seen.origin_server_ts } as const;
+  take({ event: seen }, { event: said("I am off", { sender: context.userId, content: relation }) });
+  context.rooms.setReceipt(room, context.userId, receipt);
+  take({ event: said("Now that Kim is gone...") }, { event: said("Where is Kim?", { content: relation }) });
   const back = said("", {
     type: "m.room.member",
     sender: context.userId,
@@ -235,12 +239,11 @@ test("nothing waits for whoever comes back to a room that was written before", (
     content: { membership: "join" },
     unsigned: { prev_content: { membership: "invite" } },
   });
-  take({ event: seen });
-  context.rooms.setReceipt(room, context.userId, receipt);
-  take({ event: said("Now that Kim is gone...") });
   context.rooms.setState(room, back);
-  take({ event: back }, { event: said("Welcome back") });
-  expect(waiting().messages).toBe(1);
+  take({ event: back });
+  expect(waiting()).toEqual(NOTHING);
+  take({ event: said("Welcome back") }, { event: said("There you are", { content: relation }) });
+  expect(waiting().messages).toBe(2);
 });
 
 test("of what was found in a gap only that was read which the reader's receipt stands at, or after", () => {

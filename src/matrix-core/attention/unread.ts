@@ -29,11 +29,13 @@ export const IS_MESSAGE = `(type IN ('m.room.message', 'm.room.encrypted', 'm.st
 /** A sender's clock may be ahead by a time zone. What is later than this by its reader's receipt was not sent then. */
 const AHEAD_MS = 24 * 3_600_000;
 
-/** Where a receipt of the reader's stands, or their arrival. */
-interface Stand {
+/** An event up to which nothing is news to the reader: they have read it, or came with it. */
+export interface Stand {
+  readonly eventId: string;
+  readonly time: number;
+  /** Where it is stored, if it is. */
   readonly segment: number | null;
   readonly position: number;
-  readonly time: number;
 }
 
 /** Where the reader stands in a room's live history. */
@@ -73,14 +75,15 @@ export function readPositionOf(database: Database, userId: string, room: number)
   );
   if (segment === undefined) return undefined;
   const receipts = database.all<Stand>(
-    `SELECT event.segment, event.position,
+    `SELECT receipt.event_id AS eventId, event.segment, event.position,
        CASE WHEN event.time <= receipt.time + ${AHEAD_MS} THEN event.time ELSE receipt.time END AS time FROM receipt
      LEFT JOIN event ON event.event_id = receipt.event_id AND event.room = receipt.room
      WHERE receipt.room = ? AND user_id = ? AND thread IN ('', 'main')`,
     room,
     userId,
   );
-  const stands = [...receipts, ...standOfArrival(database, userId, room)];
+  const arrival = arrivalOf(database, userId, room);
+  const stands = arrival ? [...receipts, arrival] : receipts;
   const inLive = stands.filter((stand) => stand.segment === segment).map((stand) => stand.position);
   const time = Math.max(0, ...stands.map((stand) => stand.time));
   const runs = longRuns.get(database) ?? new Map<number, LongRun>();
@@ -133,9 +136,9 @@ export function hasReceipt(database: Database, userId: string, eventId: string):
  * Whether the reader has yet to read a thread's reply, by SQL over `event` and `own`. What they read in the room shows them
  * no replies; a receipt for the whole room, as of one that was marked as read, counts for each of its threads. Of replies
  * from before `since` the room's own receipt tells too, until the thread is opened: else a new device would find every
- * thread of the last years new.
+ * thread of the last years new. Those from before the reader `came` are no news.
  */
-const IS_REPLY_UNREAD = `(relation_type = 'm.thread' AND NOT EXISTS (
+const IS_REPLY_UNREAD = `(relation_type = 'm.thread' AND event.time > came AND NOT EXISTS (
   SELECT 1 FROM receipt LEFT JOIN event AS seen ON seen.event_id = receipt.event_id AND seen.room = receipt.room
   WHERE receipt.room = event.room AND user_id = reader
     AND (thread IN ('', event.relation) OR (event.time <= since AND NOT EXISTS (
@@ -143,52 +146,43 @@ const IS_REPLY_UNREAD = `(relation_type = 'm.thread' AND NOT EXISTS (
     AND CASE WHEN seen.segment = event.segment AND seen.segment > 0 THEN seen.position >= event.position
       ELSE coalesce(seen.time, receipt.time) >= event.time END))`;
 
+/** The reader, and since when they are in a room and read it on this device. */
+const OWN = "(SELECT ? AS reader, ? AS came, ? AS since) AS own";
+function ownIn({ database, own, userId }: Reader, room: number) {
+  const came = arrivalOf(database, userId, room)?.time ?? 0;
+  return [userId, came, Math.max(signedInAt(own), came)] as const;
+}
+
 /** Since when the reader reads a room on this device. */
-export const readSince = ({ database, own, userId }: Reader, room: number): number =>
-  Math.max(signedInAt(own), joinedAt(database, userId, room));
+export const readSince = (reader: Reader, room: number): number => ownIn(reader, room)[2];
 
 export function isReplyUnread(reader: Reader, room: number, eventId: string): boolean {
   const unread = reader.database.get(
-    `SELECT 1 FROM (SELECT ? AS reader, ? AS since) AS own, event WHERE event_id = ? AND ${IS_REPLY_UNREAD}`,
-    reader.userId,
-    readSince(reader, room),
+    `SELECT 1 FROM ${OWN}, event WHERE event_id = ? AND ${IS_REPLY_UNREAD}`,
+    ...ownIn(reader, room),
     eventId,
   );
   return unread !== undefined;
 }
 
 /**
- * How the reader came to a room, and when. A new name or picture is a member event too, and the join lies before those: none
- * where it isn't stored, as in a room that was joined long before its reader signed in here.
+ * How the reader came to a room, or came back, and when. What others wrote before that is no news to them, also where the
+ * room shows it to newcomers. A new name or picture is a member event too, and the join lies before those: none where it isn't
+ * stored, as in a room that was joined long before its reader signed in here.
  */
-export function arrivalOf(
-  database: Database,
-  userId: string,
-  room: number,
-): { readonly eventId: string; readonly timestampMs: number } | undefined {
+export function arrivalOf(database: Database, userId: string, room: number): Stand | undefined {
   return database.get(
     `WITH RECURSIVE own (event) AS (
        SELECT event FROM state WHERE room = ? AND type = 'm.room.member' AND state_key = ?
        UNION SELECT event.event FROM own JOIN event ON event.event_id = own.event ->> '$.unsigned.replaces_state'
        WHERE own.event ->> '$.unsigned.prev_content.membership' = 'join')
-     SELECT event ->> '$.event_id' AS eventId, event ->> '$.origin_server_ts' AS timestampMs FROM own
-     WHERE event ->> '$.unsigned.prev_content.membership' IS NOT 'join'`,
+     SELECT own.event ->> '$.event_id' AS eventId, own.event ->> '$.origin_server_ts' AS time, segment, position
+     FROM own LEFT JOIN event AS stored ON stored.event_id = own.event ->> '$.event_id'
+     WHERE own.event ->> '$.unsigned.prev_content.membership' IS NOT 'join'`,
     room,
     userId,
   );
 }
-
-/** Messages from before the reader came, or came back, are no news to them. */
-function standOfArrival(database: Database, userId: string, room: number): readonly Stand[] {
-  const arrival = arrivalOf(database, userId, room);
-  if (!arrival) return [];
-  const { eventId, timestampMs: time } = arrival;
-  const at = database.get<Stand>("SELECT segment, position FROM event WHERE event_id = ?", eventId);
-  return [{ segment: null, position: 0, ...at, time }];
-}
-
-const joinedAt = (database: Database, userId: string, room: number): number =>
-  arrivalOf(database, userId, room)?.timestampMs ?? 0;
 
 /**
  * What people wrote whom the reader ignores now waits for nobody: it isn't shown. In a room that is to tell of mentions alone
@@ -235,40 +229,35 @@ export function unreadOf(reader: Reader, room: StoredRoom, ignored: ReadonlySet<
 
 /** The unread replies in threads that the reader takes part in. */
 function newReplies(reader: Reader, room: number, isHeard: string, unheard: string): number {
-  const { database, userId } = reader;
+  const { database } = reader;
   // Most rooms have none.
   if (!database.get("SELECT 1 FROM event WHERE room = ? AND waits = 1", room)) return 0;
-  const sql = `SELECT count(*) FROM (SELECT ? AS reader, ? AS since) AS own, event
-    WHERE room = ? AND waits = 1 AND ${isHeard} AND ${IS_REPLY_UNREAD}`;
-  return database.value(sql, userId, readSince(reader, room), room, unheard) ?? 0;
+  const sql = `SELECT count(*) FROM ${OWN}, event WHERE room = ? AND waits = 1 AND ${isHeard} AND ${IS_REPLY_UNREAD}`;
+  return database.value(sql, ...ownIn(reader, room), room, unheard) ?? 0;
 }
 
 /** Forgets of the replies that waited those that were read: they would be looked at with each count. */
 export function forgetReadReplies(reader: Reader, room: number): void {
-  const { database, userId } = reader;
+  const { database } = reader;
   if (!database.get("SELECT 1 FROM event WHERE room = ? AND waits IN (1, 2)", room)) return;
   database.run(
-    `UPDATE event SET waits = NULL FROM (SELECT ? AS reader, ? AS since) AS own
-     WHERE room = ? AND waits IN (1, 2) AND NOT ${IS_REPLY_UNREAD}`,
-    userId,
-    readSince(reader, room),
+    `UPDATE event SET waits = NULL FROM ${OWN} WHERE room = ? AND waits IN (1, 2) AND NOT ${IS_REPLY_UNREAD}`,
+    ...ownIn(reader, room),
     room,
   );
 }
 
 /** How often the reader is mentioned behind what they have read, in the room and in its threads, but by nobody banned. */
 function mentionsSince(reader: Reader, room: number, read: ReadPosition, isHeard: string, unheard: string): number {
-  const since = readSince(reader, room);
   const found = reader.database.value<number>(
-    `SELECT count(*) FROM (SELECT ? AS reader, ? AS since) AS own, mention JOIN event USING (event_id)
+    `SELECT count(*) FROM ${OWN}, mention JOIN event USING (event_id)
      WHERE mention.room = ? AND ${isHeard}
      AND NOT EXISTS (SELECT 1 FROM state WHERE state.room = event.room AND state.type = 'm.room.member'
        AND state.state_key = event.sender AND state.membership = 'ban')
      AND (relation_type IS NOT 'm.thread' OR ${IS_REPLY_UNREAD})
      AND CASE WHEN relation_type = 'm.thread' AND event.time > since THEN 1
        WHEN event.segment = ? THEN event.position > ? ELSE event.time > ? END`,
-    reader.userId,
-    since,
+    ...ownIn(reader, room),
     room,
     unheard,
     read.segment,

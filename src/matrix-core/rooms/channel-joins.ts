@@ -85,7 +85,7 @@ export function keepChannelsJoined(
         .catch(whereRefused(["Forbidden", "NotFound"], () => undefined)));
     if (own?.sender !== userId || !leftWithSpaces(rooms).has(roomId)) return isOut(own?.content.membership);
     // They may have come back on another device, and have left it there for itself. Both times are by their own homeserver.
-    const cameBackAt = arrivalOf(database, userId, rooms.ensure(spaceId))?.timestampMs ?? 0;
+    const cameBackAt = arrivalOf(database, userId, rooms.ensure(spaceId))?.time ?? 0;
     return isOut(own.content.membership) && own.origin_server_ts > cameBackAt;
   };
 

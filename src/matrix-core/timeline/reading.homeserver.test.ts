@@ -26,8 +26,8 @@ async function pair(): Promise<readonly [TestAccount, TestAccount, string]> {
   return [kim, ada, room];
 }
 
-async function reader(account: TestAccount) {
-  const opened = openMessages(account);
+async function reader(account: TestAccount, folder?: string) {
+  const opened = openMessages(account, folder);
   closers.push(opened.close);
   await opened.sync();
   return opened;
@@ -64,6 +64,27 @@ test("the line above what is unread stands once, and goes when the room is marke
   await again.reach((rows) => rows.at(-1)?.body === "later");
   expect(again.rows().filter((row) => row.kind === "ReadMarker")).toHaveLength(1);
   expect(again.rows().find((row) => row.kind === "ReadMarker")?.itemId).not.toBe(marker?.itemId);
+});
+
+test.each([
+  ["a few messages", 2],
+  ["more than a sync tells", 60],
+])("whoever comes back finds the line below their coming, also behind %s", async (_, count) => {
+  const [kim, ada, room] = await pair();
+  const [read = ""] = await ada.chatter(room, 1);
+  await new Phone(kim).read(room, read);
+  const before = await reader(kim);
+  await before.close();
+  await kim.leave(room);
+  await ada.say(room, "Now that Kim is gone...");
+  await kim.join(room);
+  const welcome = await ada.say(room, "Welcome back");
+  await ada.chatter(room, count);
+  const { follow, unreadStart } = await reader(kim, before.context.folder);
+  expect(await unreadStart(room)).toMatchObject({ eventId: welcome, count: count + 1 });
+  const chat = await follow(room, welcome);
+  const rows = await chat.reach((now) => now.some(({ kind }) => kind === "ReadMarker"));
+  expect(rows[rows.findIndex(({ kind }) => kind === "ReadMarker") + 1]?.eventId).toBe(welcome);
 });
 
 test("what the reader has read on another device stands above the line, also when they read on while the room is open", async () => {

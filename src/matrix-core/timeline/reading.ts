@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { RoomUnread, UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
-import { arrivalOf, IS_MESSAGE, readPositionOf, unreadOf } from "../attention/unread.ts";
+import { arrivalOf, IS_MESSAGE, readPositionOf, type Stand, unreadOf } from "../attention/unread.ts";
 import { ignoredPeople } from "../events/ignored.ts";
 import type { Follower } from "../interface.ts";
 import { text } from "../matrix-event.ts";
@@ -116,7 +116,7 @@ export function followUnread(
   };
 }
 
-/** What the reader has read last in a room, and when; in one where they have read nothing their arrival. */
+/** What the reader has read last in a room, and when; where they have read nothing since they came, their arrival. */
 function lastRead(database: Database, userId: string, room: number): FirstMessage | undefined {
   const read = database.get<FirstMessage>(
     `SELECT event_id AS eventId, time AS timestampMs FROM receipt
@@ -124,7 +124,9 @@ function lastRead(database: Database, userId: string, room: number): FirstMessag
     room,
     userId,
   );
-  return read ?? arrivalOf(database, userId, room);
+  const arrival = arrivalOf(database, userId, room);
+  if (!arrival || (read && read.timestampMs > arrival.time)) return read;
+  return { eventId: arrival.eventId, timestampMs: arrival.time };
 }
 
 type FirstMessage = Pick<UnreadStart, "eventId" | "timestampMs">;
@@ -167,12 +169,12 @@ function fullyRead({ rooms }: SessionContext, room: number): string | undefined 
 
 /**
  * The event up to which the reader has read a room, by the marker or a receipt of any device, whichever is later: the
- * line stands below it.
+ * line stands below it. For whoever has come back since it is their arrival.
  */
 export function readUpTo(context: SessionContext, room: number): string | undefined {
   const marker = fullyRead(context, room);
-  const read = context.database.all<{ event_id: string; segment: number | null; position: number; time: number }>(
-    `SELECT receipt.event_id, segment, position, coalesce(event.time, receipt.time) AS time
+  const read = context.database.all<Stand>(
+    `SELECT receipt.event_id AS eventId, segment, position, coalesce(event.time, receipt.time) AS time
        FROM receipt LEFT JOIN event ON event.event_id = receipt.event_id AND event.room = receipt.room
        WHERE receipt.room = ?1 AND user_id = ?3 AND thread IN ('', 'main')
      UNION ALL SELECT event_id, segment, position, time FROM event WHERE room = ?1 AND event_id = ?2`,
@@ -181,9 +183,11 @@ export function readUpTo(context: SessionContext, room: number): string | undefi
     context.userId,
   );
   // Across a gap only the times tell which is later, and of an event that lies in one, when it was read.
-  const isLater = (one: (typeof read)[number], other: (typeof read)[number]): boolean =>
+  const isLater = (one: Stand, other: Stand): boolean =>
     one.segment && one.segment === other.segment ? one.position > other.position : one.time > other.time;
-  return read.toSorted((one, other) => (isLater(one, other) ? -1 : 1))[0]?.event_id ?? marker;
+  const arrival = read.length > 0 ? arrivalOf(context.database, context.userId, room) : undefined;
+  const stands = arrival ? [...read, arrival] : read;
+  return stands.toSorted((one, other) => (isLater(one, other) ? -1 : 1))[0]?.eventId ?? marker;
 }
 
 /** The newest event of a room's live history, without what some people say. */
