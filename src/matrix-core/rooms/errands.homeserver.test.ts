@@ -898,22 +898,34 @@ test("a ban that the app's end held up goes before what its moderator does next"
   await change;
 });
 
-test("a ban that waits also comes about for whom another moderator has kicked meanwhile, and who is back", async () => {
+test("a ban that waits gives way only to whoever may lift it", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
-  const otto = await person("otto");
+  const [otto, kicked, invited, helped, forgiven, back] = (await Promise.all(
+    ["otto", "kicked", "invited", "helped", "forgiven", "back"].map(person),
+  )) as [TestAccount, TestAccount, TestAccount, TestAccount, TestAccount, TestAccount];
   const house = await kim.createRoom({ open: true });
-  await Promise.all([ada, otto].map((guest) => guest.join(house)));
+  await Promise.all([ada, otto, kicked, helped, forgiven, back].map((guest) => guest.join(house)));
+  await kim.invite(house, invited);
   await vi.waitFor(async () => expect((await reader.personRights(house, otto.userId)).outranks).toBe(true));
   await reader.setPersonRole(house, otto.userId, "Moderator");
-  const body = { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 3000 };
+  await reader.setActionRole(house, "CreateInvite", "Member");
+  const guests = [kicked, invited, helped, forgiven, back];
+  await reader.context.loadMembers(house);
+  const body = { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 2000 };
   proxy.intercept((_, path) => (path.endsWith("/ban") ? { status: 429, body } : undefined));
-  const banned = reader.ban(house, ada.userId);
+  const bans = guests.map(({ userId }) => reader.ban(house, userId));
   await vi.waitFor(() => expect(proxy.requests.some((one) => one.endsWith("/ban"))).toBe(true));
+  const moderator = new Phone(otto);
+  await moderator.moderate("kick", house, kicked.userId);
+  await helped.leave(house);
+  await ada.invite(house, helped);
+  for (const step of ["ban", "unban"] as const) await moderator.moderate(step, house, forgiven.userId);
+  for (const step of ["kick", "invite"] as const) await moderator.moderate(step, house, back.userId);
+  await Promise.all(guests.map((guest) => guest.join(house)));
   proxy.intercept(undefined);
-  await new Phone(otto).moderate("kick", house, ada.userId);
-  await ada.join(house);
-  await banned;
-  expect(await new Phone(kim).membership(house, ada.userId)).toBe("ban");
+  await Promise.all(bans);
+  const memberships = await Promise.all(guests.map(({ userId }) => new Phone(kim).membership(house, userId)));
+  expect(memberships).toEqual(["ban", "ban", "ban", "join", "join"]);
 });
 
 test("people are kicked and banned in the order in which their moderator asked for it", async () => {

@@ -19,6 +19,7 @@ import {
   powersIn,
   ROLE_LEVELS,
   ROLES,
+  rightsOf,
   roleLevelOf,
   withActionLevel,
 } from "../events/power-levels.ts";
@@ -48,6 +49,8 @@ type Grant = { readonly roomId: string; readonly role: Role } & (
 
 const VERDICTS = "verdicts";
 const POWER_LEVELS = "m.room.power_levels";
+/** So many events tell at most how somebody came to a room: new names are among them. */
+const MOST_STEPS = 20;
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
 
 /** Whom the reader has banned from a room without the homeserver having heard of it yet. */
@@ -58,7 +61,7 @@ export const bansOnTheirWay = (files: Parameters<typeof notedErrands>[0], roomId
 
 /** What may be done to members, and which role may do what. */
 export function moderationOperations(context: SessionContext, takeBack: Invitations["takeBack"]) {
-  const { homeserver, rooms, userId: ownId } = context;
+  const { homeserver, rooms, events, userId: ownId } = context;
 
   const roomOf = (roomId: string): number => {
     const room = rooms.room(roomId);
@@ -114,15 +117,34 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       ? ROLES.filter((role) => ROLE_LEVELS[role] <= levelOf(powers, ownId))
       : [];
 
+  /** The member event whose place another one took, as far as it is known. */
+  const eventBefore = ({ unsigned = {}, ...event }: MatrixEvent): MatrixEvent | undefined => {
+    const { replaces_state: event_id = "", prev_content: content, prev_sender } = unsigned;
+    const sender = text(prev_sender);
+    return events.byId(event_id)?.event ?? (content && sender ? { ...event, event_id, sender, content } : undefined);
+  };
+  /**
+   * How others have last decided whether somebody is in a room, since an earlier event. Whoever takes another name, or comes
+   * and goes by themselves, decides nothing about that.
+   */
+  const lastVerdict = ({ roomId, userId }: Judgement, earlier: unknown): MatrixEvent | undefined => {
+    let event = rooms.memberIn(roomId, userId)?.event;
+    for (let step = 0; event && event.event_id !== earlier && step < MOST_STEPS; step++) {
+      if (event.sender !== userId) return event;
+      event = eventBefore(event);
+    }
+    return undefined;
+  };
   const verdicts = openErrands<Judgement>(context, VERDICTS, {
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     stands: ({ roomId, userId }) => rooms.memberIn(roomId, userId)?.event.event_id || undefined,
-    isDecision({ roomId, userId, verdict }) {
-      const member = rooms.memberIn(roomId, userId);
-      // Whom another moderator has only kicked can come back, which the reader's ban is to end.
-      const isOpenAfterKick = (by: unknown): boolean => verdict === "ban" && by !== ownId;
-      return member !== undefined && isVerdict(member.event, isOpenAfterKick);
+    isDecision(judgement, stood) {
+      const last = lastVerdict(judgement, stood);
+      if (!last || judgement.verdict !== "ban") return last !== undefined;
+      // Whom others have only kicked comes straight back, and so does a raider whom a friend invites.
+      const isKick = last.content.membership === "leave" && last.unsigned?.prev_content?.membership !== "ban";
+      return !isKick && rightsOf(powersIn(rooms, rooms.ensure(judgement.roomId)), last.sender).canUnban;
     },
     show: ({ roomId, userId }) => showGone(context, roomId, userId),
     // Whoever it befalls goes on in the room until then.
@@ -169,7 +191,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       let event = rooms.member(room, userId)?.event;
       if (event?.content.membership !== "join") return {};
       // A new name or picture is a member event too; the join lies before those.
-      for (let step = 0; step < 20; step++) {
+      for (let step = 0; step < MOST_STEPS; step++) {
         const before = event.unsigned?.prev_content;
         const earlier = text(event.unsigned?.replaces_state);
         if (before?.membership !== "join" || earlier === undefined) break;
@@ -219,21 +241,4 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       await grants.run({ roomId, userId, role });
     },
   };
-}
-
-/**
- * Whether an event decides if somebody is in a room. Whoever takes another name, or comes and goes by themselves, decides
- * nothing about that.
- */
-function isVerdict(
-  { sender, state_key, content, unsigned = {} }: MatrixEvent,
-  isOpenAfterKick: (by: unknown) => boolean,
-): boolean {
-  const { prev_content: earlier, prev_sender: by } = unsigned;
-  if (sender !== state_key) {
-    const isKick = content.membership === "leave" && earlier?.membership !== "ban";
-    return !(isKick && isOpenAfterKick(sender));
-  }
-  const isReturn = content.membership === "join" && earlier?.membership !== "join";
-  return isReturn && (earlier?.membership === "invite" || (by !== undefined && by !== sender && !isOpenAfterKick(by)));
 }

@@ -11,8 +11,11 @@ const SETTLED_MS = 5000;
 export interface Matter<Ask> {
   /** How it stands, as the homeserver has told it. Whoever has changed that has decided. */
   readonly stands?: (ask: Ask) => unknown;
-  /** Whether how it stands now can be such a decision. What the reader has done of it is none, nor is somebody's new name. */
-  readonly isDecision?: (ask: Ask) => boolean;
+  /**
+   * Whether how it stands now can be such a decision, where it `stood` otherwise as the reader decided. What the reader has done
+   * of it is none, nor is somebody's new name.
+   */
+  readonly isDecision?: (ask: Ask, stood: unknown) => boolean;
   /**
    * What that is a part of: of the account's data, of a room's, or of a room's state; and how the errand changes that. Whoever
    * has changed the part and changed it back has decided, too, which it doesn't show itself.
@@ -103,7 +106,7 @@ export function watchOthers<Ask>(
       if (!now || stood?.at === undefined) return false;
       // Nothing was known of it.
       if (stood.part === null && learn && !stood.isLearned) return false;
-      if (!isDeepStrictEqual(now.part, stood.part)) return isDecision?.(ask) ?? true;
+      if (!isDeepStrictEqual(now.part, stood.part)) return isDecision?.(ask, stood.part) ?? true;
       if (!partOf || stood.whole === undefined || !isDeepStrictEqual(now.whole, stood.whole)) return false;
       return rooms.isWrittenSince(stood.at, partOf(ask));
     },
