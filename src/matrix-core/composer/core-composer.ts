@@ -21,12 +21,11 @@ import {
   SLASH_COMMANDS,
 } from "../../shared/slash-commands.ts";
 import { answeredBy, threadRootOf } from "../events/event-kinds.ts";
-import { memberFace, nameAmongOthers, personOf } from "../events/face.ts";
+import { memberFace, nameAmongOthers } from "../events/face.ts";
 import { friendsOf } from "../events/friends.ts";
 import type { RoomView } from "../events/room-view.ts";
 import type { CoreComposer } from "../interface.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
-import { bansOnTheirWay } from "../rooms/moderation.ts";
 import type { Outbox, OutgoingMessage } from "../sending/outbox.ts";
 import {
   fileContent,
@@ -254,18 +253,13 @@ export class Composer implements CoreComposer {
     if (!view.may(right)) return refused({ reason: "NotAllowed" });
     const isForBanned = among === "Banned";
     const memberships: readonly Membership[] = isForBanned ? ["ban"] : ["join", "invite", "knock"];
-    const membershipOf = (userId: string) => context.rooms.member(view.room, userId)?.membership;
-    // A ban that waits can be lifted, too.
-    const waiting = isForBanned ? bansOnTheirWay(context, view.roomId) : [];
+    const membershipOf = (userId: string) => context.rooms.shownMember(view.room, userId)?.membership;
     const named = namedPerson(rest, []);
     const isKnown = "userId" in named && (command === "Ban" || membershipOf(named.userId) !== undefined);
-    const person = isKnown ? named : namedPerson(rest, await this.#people(memberships, waiting));
+    const person = isKnown ? named : namedPerson(rest, await this.#people(memberships));
     if ("reason" in person) return refused(person);
     // A ban keeps people out who never came.
-    const isThere =
-      command === "Ban" ||
-      waiting.includes(person.userId) ||
-      memberships.some((one) => one === membershipOf(person.userId));
+    const isThere = command === "Ban" || memberships.some((one) => one === membershipOf(person.userId));
     const { displayName } = view.face(person.userId);
     if (!isThere) return refused({ reason: "NotInRoom", person: displayName });
     if (!isForBanned && !view.outranks(person.userId)) return refused({ reason: "NotAllowed" });
@@ -290,14 +284,12 @@ export class Composer implements CoreComposer {
   }
 
   /** By their own names, as people type them: no id stands behind them. */
-  async #people(memberships: readonly Membership[], others: readonly string[] = []) {
+  async #people(memberships: readonly Membership[]) {
     const { context, view } = this.#parts;
     await context.loadMembers(view.roomId);
-    const faces = [
-      ...context.rooms.members(view.room, ...memberships).map(({ userId, event }) => memberFace(userId, event)),
-      ...others.map((userId) => personOf(view.room, userId, context.rooms)),
-    ];
-    return faces.map((face) => ({ userId: face.userId, displayName: nameAmongOthers(face) }));
+    return context.rooms
+      .shownMembers(view.room, ...memberships)
+      .map(({ userId, event }) => ({ userId, displayName: nameAmongOthers(memberFace(userId, event)) }));
   }
 
   /** Why a message can't go out as things are. It is kept all the same: nobody likes to lose what they wrote. */

@@ -21,8 +21,9 @@ test("whoever is kicked, banned or unbanned is off their list at once, and back 
     await vi.waitFor(() => expect(answers).toHaveLength(1));
     answers.pop()?.(error);
   };
+  const stateContent = async () => ({ membership: context.rooms.memberIn(roomId, "@ada:test")?.membership });
   Object.assign(context, {
-    homeserver: answering({ kick: held, ban: held, unban: held, stateContent: async () => ({}) }),
+    homeserver: answering({ kick: held, ban: held, unban: held, stateContent }),
     loadMembers: async () => undefined,
   });
   const trust: PersonTrust = {

@@ -35,10 +35,10 @@ export function roomMembers({ rooms, userId: ownId }: SessionContext, book: Room
     else faces.delete(userId);
   };
 
-  const read = (room: number, userId: string, member: Member | undefined, powers: Powers): void => {
+  const read = (userId: string, member: Member | undefined, powers: Powers): void => {
     // In a conversation those count who were asked into it; a channel's list holds whoever is there.
     const isThere = member?.membership === "join" || (member?.membership === "invite" && isDirect);
-    if (!member || !isThere || rooms.isExpectedGone(room, userId)) {
+    if (!member || !isThere) {
       put(userId, undefined);
       return;
     }
@@ -60,9 +60,9 @@ export function roomMembers({ rooms, userId: ownId }: SessionContext, book: Room
     if (room === undefined) return;
     const powers = powersIn(rooms, room);
     const gone = new Set(faces.keys());
-    for (const member of rooms.members(room, "join", "invite")) {
+    for (const member of rooms.shownMembers(room, "join", "invite")) {
       gone.delete(member.userId);
-      read(room, member.userId, member, powers);
+      read(member.userId, member, powers);
     }
     for (const userId of gone) put(userId, undefined);
   };
@@ -111,7 +111,7 @@ export function roomMembers({ rooms, userId: ownId }: SessionContext, book: Room
       else if (isAway || people.length > MANY) isOutdated = true;
       else if (people.length > 0 && !isOutdated) {
         const powers = powersIn(rooms, room);
-        for (const userId of people) read(room, userId, rooms.member(room, userId), powers);
+        for (const userId of people) read(userId, rooms.shownMember(room, userId), powers);
       }
       if (people.length > MANY) return [];
       const isThere = (userId: string): boolean =>

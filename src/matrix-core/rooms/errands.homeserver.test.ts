@@ -781,7 +781,7 @@ test("what the reader decides again after the next start counts, though others h
   expect(await phone.membership(space, ada.userId)).toBe("ban");
 });
 
-test("a ban that still waits is lifted by its command, and then doesn't come", async () => {
+test("a ban that still waits stands among the others, is lifted by its command, and then doesn't come", async () => {
   const [proxy, kim, ada] = [await openHomeserverProxy(inject("homeserver")), await person("kim"), await person("ada")];
   onTestFinished(() => proxy.close());
   const house = await kim.createRoom({ open: true });
@@ -792,12 +792,22 @@ test("a ban that still waits is lifted by its command, and then doesn't come", a
   const box = (await followRoom(core, house)).timeline.composer();
   const body = { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 3000 };
   proxy.intercept((_, path) => (path.endsWith("/ban") ? { status: 429, body } : undefined));
-  const banned = core.ban(house, ada.userId);
+  // Also somebody who never came.
+  const people = [ada.userId, "@stranger:talvero.test"];
+  const bans = people.map((userId) => core.ban(house, userId, "too loud"));
   await vi.waitFor(() => expect(proxy.requests.some((one) => one.endsWith("/ban"))).toBe(true));
+  const by = expect.objectContaining({ userId: kim.userId });
+  expect(await core.bannedMembers(house)).toEqual(
+    expect.arrayContaining(
+      people.map((userId) => ({ person: expect.objectContaining({ userId }), by, reason: "too loud" })),
+    ),
+  );
+  expect(await box.send(`/kick ${ada.userId}`)).toMatchObject({ kind: "Refused", reason: "NotInRoom" });
   expect(await box.send(`/unban ${ada.userId}`)).toMatchObject({ kind: "Moderate", userId: ada.userId });
   proxy.intercept(undefined);
-  await Promise.all([banned, core.unban(house, ada.userId)]);
+  await Promise.all([...bans, ...people.map((userId) => core.unban(house, userId))]);
   expect(await new Phone(kim).membership(house, ada.userId)).toBe("join");
+  expect(await core.bannedMembers(house)).toEqual([]);
 });
 
 test("what the reader did right before counts as nobody else's decision, though the sync tells of it only later", async () => {

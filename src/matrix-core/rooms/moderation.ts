@@ -25,15 +25,15 @@ import {
 } from "../events/power-levels.ts";
 import { viewRoom } from "../events/room-view.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
-import { notedErrands, openErrands } from "../session/errands.ts";
+import { openErrands } from "../session/errands.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
-import { changeState, learnMember, showGone, showState } from "../sync/own-step.ts";
+import { changeState, learnMember, showMember, showState } from "../sync/own-step.ts";
 import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { Invitations } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
-import { putOut, type Verdict } from "./standing.ts";
+import { MEMBERSHIP_AFTER, putOut, type Verdict } from "./standing.ts";
 
 interface Judgement {
   readonly roomId: string;
@@ -47,17 +47,10 @@ type Grant = { readonly roomId: string; readonly role: Role } & (
   | { readonly action: RoomAction }
 );
 
-const VERDICTS = "verdicts";
 const POWER_LEVELS = "m.room.power_levels";
 /** So many events tell at most how somebody came to a room: new names are among them. */
 const MOST_STEPS = 20;
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
-
-/** Whom the reader has banned from a room without the homeserver having heard of it yet. */
-export const bansOnTheirWay = (files: Parameters<typeof notedErrands>[0], roomId: string): readonly string[] =>
-  notedErrands<Judgement>(files, VERDICTS)
-    .filter(({ ask }) => ask.roomId === roomId && ask.verdict === "ban")
-    .map(({ ask }) => ask.userId);
 
 /** What may be done to members, and which role may do what. */
 export function moderationOperations(context: SessionContext, takeBack: Invitations["takeBack"]) {
@@ -80,8 +73,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     await context.loadMembers(roomId);
     const view = viewRoom(context, room, roomId);
     return rooms
-      .members(room, membership)
-      .filter(({ userId }) => !rooms.isExpectedGone(room, userId))
+      .shownMembers(room, membership)
       .sort((a, b) => b.event.origin_server_ts - a.event.origin_server_ts)
       .map(({ userId, event }) => ({
         person: personOf(room, userId, rooms),
@@ -135,7 +127,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     }
     return undefined;
   };
-  const verdicts = openErrands<Judgement>(context, VERDICTS, {
+  const verdicts = openErrands<Judgement>(context, "verdicts", {
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
     learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
     stands: ({ roomId, userId }) => rooms.memberIn(roomId, userId)?.event.event_id || undefined,
@@ -146,7 +138,8 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       const isKick = last.content.membership === "leave" && last.unsigned?.prev_content?.membership !== "ban";
       return !isKick && rightsOf(powersIn(rooms, rooms.ensure(judgement.roomId)), last.sender).canUnban;
     },
-    show: ({ roomId, userId }) => showGone(context, roomId, userId),
+    show: ({ roomId, userId, reason, verdict }) =>
+      showMember(context, roomId, userId, present({ membership: MEMBERSHIP_AFTER[verdict], reason })),
     // Whoever it befalls goes on in the room until then.
     isUrgent: true,
     async work({ roomId, userId, reason, verdict }, errand) {
@@ -165,13 +158,12 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
     async personRights(roomId: string, userId: string): Promise<PersonRights> {
       const room = roomOf(roomId);
       const powers = powersIn(rooms, room);
-      const membership = rooms.member(room, userId)?.membership;
+      const membership = rooms.shownMember(room, userId)?.membership;
       const own = levelOf(powers, ownId);
       const may = (action: RoomAction): boolean => own >= actionLevel(powers.levels, action);
-      const isBusy = rooms.isExpectedGone(room, userId);
       return {
-        canKick: !isBusy && may("KickMembers") && membership !== "leave" && membership !== "ban",
-        canBan: !isBusy && may("BanMembers") && membership !== "ban",
+        canKick: may("KickMembers") && membership !== "leave" && membership !== "ban",
+        canBan: may("BanMembers") && membership !== "ban",
         outranks: userId !== ownId && own > levelOf(powers, userId),
         moderates: may("KickMembers") && may("ManageMessages"),
       };

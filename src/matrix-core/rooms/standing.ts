@@ -5,13 +5,20 @@ import { whereRefused } from "../session/homeserver-error.ts";
 import type { Membership } from "../storage/room-store.ts";
 import { takeOwnState } from "../sync/own-step.ts";
 
-/** What a moderator decides about somebody, and what that makes of them. */
-const MEMBERSHIP_AFTER = { kick: "leave", ban: "ban", unban: "leave" } as const satisfies Record<string, Membership>;
-export type Verdict = keyof typeof MEMBERSHIP_AFTER;
+/** What a moderator decides about somebody. */
+export type Verdict = "kick" | "ban" | "unban";
+/** What that makes of them. */
+export const MEMBERSHIP_AFTER: Readonly<Record<Verdict, Membership>> = { kick: "leave", ban: "ban", unban: "leave" };
 
 export const isInside = (membership: unknown): boolean => membership === "join" || membership === "invite";
 /** Whoever was never there is not out of it. */
 export const isOut = (membership: unknown): boolean => membership === "leave" || membership === "ban";
+/** Whether there is nothing left to do for a verdict. They may have left by themselves, and a ban may never have gone out. */
+const IS_DONE: Readonly<Record<Verdict, (membership: unknown) => boolean>> = {
+  kick: isOut,
+  ban: (membership) => membership === "ban",
+  unban: (membership) => membership !== "ban",
+};
 
 /** What the homeserver has somebody as. Not everybody in a room is known here. */
 export const toldMembership = (
@@ -42,13 +49,10 @@ export async function putOut(
   try {
     await homeserver[verdict](roomId, userId, reason, decided !== undefined);
   } catch (error) {
-    const told = await toldMembership(context, roomId, userId).catch(() => undefined);
-    // Somebody has banned them meanwhile, of which the sync tells.
-    if (verdict === "kick" && told === "ban") return;
-    // The ban had yet to go out, and no longer does.
-    if (verdict === "unban" && isInside(told)) return;
-    // It is done all the same where only the answer was lost, or they have left by themselves.
-    if (told !== membership) throw error;
+    const told = await toldMembership(context, roomId, userId).catch(() => Promise.reject(error));
+    // Only the answer may have been lost. Of what others have done the sync tells.
+    if (!IS_DONE[verdict](told)) throw error;
+    if (told !== membership) return;
   }
   const now = rooms.memberIn(roomId, userId);
   // A sync was quicker, and knows whose doing it was.

@@ -76,7 +76,7 @@ export class RoomStore {
   readonly #writtenAt = new Map<string, number>();
   /** All that comes to an empty store was there before: what was known earlier says nothing of it. */
   readonly #knownFrom: number;
-  readonly #expectedGone = new Set<{ readonly room: number; readonly userId: string }>();
+  readonly #expectedMembers = new Set<{ readonly room: number; readonly member: Member }>();
 
   constructor(database: Database) {
     this.#database = database;
@@ -209,6 +209,23 @@ export class RoomStore {
       .map(({ event, ...member }) => ({ ...member, event: JSON.parse(event) }));
   }
 
+  /** As the reader has them, with what they have decided about people and the homeserver has yet to take. */
+  shownMembers(room: number, ...memberships: readonly Membership[]): Member[] {
+    const expected = this.#expectedIn(room);
+    const told = this.members(room, ...memberships).filter(({ userId }) => !expected.has(userId));
+    return [...told, ...[...expected.values()].filter(({ membership }) => memberships.includes(membership))];
+  }
+
+  shownMember(room: number, userId: string): Member | undefined {
+    return this.#expectedIn(room).get(userId) ?? this.member(room, userId);
+  }
+
+  /** What was decided last about somebody counts. */
+  #expectedIn(room: number): ReadonlyMap<string, Member> {
+    const expected = [...this.#expectedMembers].filter((one) => one.room === room);
+    return new Map(expected.map(({ member }) => [member.userId, member]));
+  }
+
   /** Those members' ids alone, without a look into their events: a large room has thousands. */
   memberIds(room: number, ...memberships: readonly Membership[]): string[] {
     return this.#database.column(
@@ -324,17 +341,12 @@ export class RoomStore {
     };
   }
 
-  /** Counts somebody as put out of the room until the function is called that this gives. */
-  expectGone(room: number, userId: string): () => void {
-    const expected = { room, userId };
-    this.#expectedGone.add(expected);
-    return () => void this.#expectedGone.delete(expected);
-  }
-
-  /** Whether the reader is putting the person out of the room, which the homeserver has yet to take. */
-  isExpectedGone(room: number, userId: string): boolean {
-    for (const gone of this.#expectedGone) if (gone.room === room && gone.userId === userId) return true;
-    return false;
+  /** Shows somebody by a member event that the homeserver has yet to make, until the function is called that this gives. */
+  expectMember(room: number, userId: string, made: MatrixEvent): () => void {
+    const event = withLastFace(made, this.member(room, userId)?.event);
+    const expected = { room, member: { userId, membership: membershipOf(event), event } };
+    this.#expectedMembers.add(expected);
+    return () => void this.#expectedMembers.delete(expected);
   }
 
   /** Whether the room shows something that the homeserver has yet to take. */
@@ -374,10 +386,10 @@ const isRemoval = ({ type, content }: MatrixEvent | StrippedEvent): boolean =>
  * A kick, a ban and its end name nobody. The event before them does, unless it was another of them: then the name and
  * picture stay by which the room knew the person.
  */
-function withLastFace(
-  removal: MatrixEvent | StrippedEvent,
+function withLastFace<Event extends MatrixEvent | StrippedEvent>(
+  removal: Event,
   known: MatrixEvent | undefined,
-): MatrixEvent | StrippedEvent {
+): Event {
   const unsigned = "unsigned" in removal ? removal.unsigned : undefined;
   const last = known && isRemoval(known) ? known.unsigned?.prev_content : known?.content;
   return { ...removal, unsigned: { ...unsigned, prev_content: { ...last, ...unsigned?.prev_content } } };

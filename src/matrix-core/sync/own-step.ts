@@ -15,14 +15,16 @@ const log = new Logger("matrix-core/sync/own-step");
  * - `changeState` and `changeAccountData` where a part changes and the rest must stay: a role, a pin, the ignore list.
  * - `writeState` and `writeRoomData` where the whole content is new, such as a room's name.
  * - `takeOwnState`, `takeOwnAccountData` and `takeOwnStep` after a request of another kind, such as a ban.
- * - `showAccountData`, `showState` and `showGone` have it show at once. They are for an errand's `show`.
+ * - `showAccountData`, `showState` and `showMember` have it show at once. They are for an errand's `show`.
  */
 
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;
+type OwnStores = Stores & Pick<SessionContext, "userId">;
 type Writer = Stores & Pick<WritingContext, "events" | "homeserver" | "userId" | "turns" | "closing">;
 /** Makes the new content of the one that the homeserver has, or nothing where that will do. */
 type Change = (before: Content) => Content | undefined;
 
+const MEMBER = "m.room.member";
 /** So often somebody else can get in between. */
 const MOST_MERGES = 5;
 /** By then whoever changed the same thing at the same moment has done so too, and the homeserver has chosen. */
@@ -75,11 +77,12 @@ export function showState(
   return showing(stores, stores.rooms.expectContent(room, type, change), changed);
 }
 
-/** Has a room's lists of people without somebody until the function is called that this gives. */
-export function showGone(stores: Stores, roomId: string, userId: string): () => void {
+/** Has a room's lists of people show somebody as the reader has decided, until the function is called that this gives. */
+export function showMember(stores: OwnStores, roomId: string, userId: string, content: Content): () => void {
   const room = stores.rooms.ensure(roomId);
-  const state = [{ type: "m.room.member", state_key: userId }];
-  return showing(stores, stores.rooms.expectGone(room, userId), () => changesOf(roomChange({ room, roomId, state })));
+  const state = [{ type: MEMBER, state_key: userId }];
+  const end = stores.rooms.expectMember(room, userId, ownEvent(stores, room, MEMBER, userId, content));
+  return showing(stores, end, () => changesOf(roomChange({ room, roomId, state })));
 }
 
 function showing(stores: Stores, end: () => void, changed: () => Changes): () => void {
@@ -102,7 +105,7 @@ export async function learnMember(
   takeOwnStep(context, () => {
     const room = context.rooms.ensure(roomId);
     context.rooms.setState(room, event);
-    return changesOf(roomChange({ room, roomId, state: [{ type: "m.room.member", state_key: userId }] }));
+    return changesOf(roomChange({ room, roomId, state: [{ type: MEMBER, state_key: userId }] }));
   });
 }
 
@@ -233,31 +236,40 @@ const orEmpty = whereRefused(["NotFound"], (): Content => ({}));
 
 /** Takes in a state event that the homeserver made of a request of the reader's. */
 export function takeOwnState(
-  context: Stores & Pick<SessionContext, "userId">,
+  context: OwnStores,
   roomId: string,
   type: string,
   key: string,
   content: Content,
   eventId = "",
 ): void {
-  const { rooms, userId } = context;
+  const { rooms } = context;
   const room = rooms.numberOf(roomId);
   if (room === undefined) return;
   takeOwnStep(context, () => {
-    const before = rooms.state(room, type, key);
-    if (before?.event_id !== eventId || eventId === "") {
-      const unsigned = before ? { prev_content: before.content, replaces_state: before.event_id } : {};
-      const event = {
-        event_id: eventId,
-        type,
-        state_key: key,
-        sender: userId,
-        origin_server_ts: Date.now(),
-        content,
-        unsigned,
-      };
-      rooms.setState(room, event);
-    }
+    const isKnown = eventId !== "" && rooms.state(room, type, key)?.event_id === eventId;
+    if (!isKnown) rooms.setState(room, ownEvent(context, room, type, key, content, eventId));
     return changesOf(roomChange({ room, roomId, state: [{ type, state_key: key }] }));
   });
+}
+
+/** A state event as the homeserver makes it of a request of the reader's. */
+function ownEvent(
+  { rooms, userId }: OwnStores,
+  room: number,
+  type: string,
+  key: string,
+  content: Content,
+  eventId = "",
+): MatrixEvent {
+  const before = rooms.state(room, type, key);
+  return {
+    event_id: eventId,
+    type,
+    state_key: key,
+    sender: userId,
+    origin_server_ts: Date.now(),
+    content,
+    unsigned: before ? { prev_content: before.content, replaces_state: before.event_id } : {},
+  };
 }
