@@ -23,7 +23,11 @@ async function readerBehindProxy() {
 }
 
 /** Lets the first request of a kind fail, and says when it came. */
-function failFirst(proxy: HomeserverProxy, wanted: RegExp, how: "Lost" | "Held" | "Late" | "Refused"): Promise<void> {
+function failFirst(
+  proxy: HomeserverProxy,
+  wanted: RegExp,
+  how: "Lost" | "Held" | "Late" | "Refused" | "Unanswered",
+): Promise<void> {
   return new Promise((came) => {
     let isOver = false;
     proxy.intercept((method, path) => {
@@ -494,20 +498,45 @@ test("a channel that two people move in the same moment stands in one place", as
   await vi.waitFor(async () => expect((await listed()).filter(Boolean)).toHaveLength(1));
 });
 
+/** A space with a channel, and two categories to move it to. */
+async function spaceWithCategories(reader: PlainReader) {
+  const space = await reader.createSpace("Club", "");
+  const [games, evenings] = [
+    await reader.createCategory(space, "Games"),
+    await reader.createCategory(space, "Evenings"),
+  ];
+  const chess = await reader.createChannel(space, "chess", "SpaceMembers");
+  return { reader, space, games, evenings, chess };
+}
+
 test("a channel that is moved on while its first move has to wait stands in one place", async () => {
   const { proxy, kim, reader } = await readerBehindProxy();
-  const space = await reader.createSpace("Club", "");
-  const places = [space, await reader.createCategory(space, "Games"), await reader.createCategory(space, "Evenings")];
-  const [, games = "", evenings = ""] = places;
-  const chess = await reader.createChannel(space, "chess", "SpaceMembers");
-  const failed = failFirst(proxy, inSpace({ reader, space, games, chess }), "Refused");
+  const club = await spaceWithCategories(reader);
+  const { space, games, evenings, chess } = club;
+  const failed = failFirst(proxy, inSpace(club), "Refused");
   const moved = reader.moveChannel(chess, space, games);
   await failed;
   await Promise.all([moved, reader.moveChannel(chess, games, evenings)]);
-  expect(await placesOf(kim, chess, places)).toEqual([false, false, true]);
+  expect(await placesOf(kim, chess, [space, games, evenings])).toEqual([false, false, true]);
 });
 
-test("a channel that the phone moves back while it has yet to leave its old place is not lost", async () => {
+test("a channel that is moved on as the app ends comes to where it was moved last", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, reader } = run;
+  const club = await spaceWithCategories(reader);
+  const { space, games, evenings, chess } = club;
+  const places = () => placesOf(kim, chess, [space, games, evenings]);
+  const unanswered = failFirst(proxy, inSpace(club), "Unanswered");
+  reader.moveChannel(chess, space, games).catch(() => undefined);
+  await unanswered;
+  reader.moveChannel(chess, space, evenings).catch(() => undefined);
+  await vi.waitFor(async () => expect(await places()).toEqual([false, true, false]));
+  await reader.close();
+  await nextRun(run);
+  expect(await places()).toEqual([false, false, true]);
+});
+
+test("a channel that the phone moves back while it has yet to leave its old place stays there", async () => {
   const { proxy, kim, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");
   const games = await reader.createCategory(space, "Games");
@@ -524,7 +553,7 @@ test("a channel that the phone moves back while it has yet to leave its old plac
   proxy.intercept(undefined);
   await kim.putState(games, "m.space.child", chess, {});
   await moved;
-  expect(await placesOf(kim, chess, [space, games])).toContain(true);
+  await vi.waitFor(async () => expect(await placesOf(kim, chess, [space, games])).toEqual([true, false]));
 });
 
 test("of what two moderators decide in the same moment both holds", async () => {
