@@ -2,7 +2,7 @@ import type { CompletionRow } from "../../shared/core-port/composing.ts";
 import { folded } from "../../shared/folded.ts";
 import { NO_MATCH, type PersonWords, personDistance, personWords } from "../../shared/name-distance.ts";
 import { within } from "../../shared/within.ts";
-import { localPartOf } from "../events/face.ts";
+import { localPartOf, memberFace } from "../events/face.ts";
 import type { RoomView } from "../events/room-view.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
@@ -37,10 +37,17 @@ export function peopleCompletions(context: SessionContext, { room, roomId, face 
   let atOnce: Promise<unknown> | undefined;
   let names: { readonly of: string; readonly readAt: number; readonly members: readonly NamedMember[] } | undefined;
 
+  /** A ban names nobody, but whoever was there is known by the name that they had. */
+  const namesOf = (membership: Membership) =>
+    membership === "ban"
+      ? rooms
+          .shownMembers(room, membership)
+          .map(({ userId, event }) => ({ userId, name: memberFace(userId, event).displayName }))
+      : rooms.memberNames(room, membership);
   const membersOf = (membership: Membership): readonly NamedMember[] => {
     const of = `${membership} ${rooms.room(roomId)?.wholeMembers}`;
     if (names?.of !== of || Date.now() - names.readAt > NAMES_STAND_MS) {
-      const members = rooms.memberNames(room, membership).map(({ userId, name }) => {
+      const members = namesOf(membership).map(({ userId, name }) => {
         const shown = givenName(name) ?? localPartOf(userId);
         return { userId, name: shown, words: personWords(userId, shown) };
       });
