@@ -880,6 +880,34 @@ test("what the reader did right before counts as nobody else's decision, though 
   });
 });
 
+test("a ban counts after a kick whose answer was lost, also where the sync tells of that only while the ban waits", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const phone = new Phone(kim);
+  const space = await reader.createSpace("Club", "");
+  await ada.join(space);
+  await vi.waitFor(() => expect(reader.context.rooms.memberIn(space, ada.userId)?.membership).toBe("join"));
+  const body = { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 7000 };
+  let isLost = true;
+  proxy.intercept((_, path) => {
+    if (path.endsWith("/sync")) return "Held";
+    if (path.endsWith("/ban")) return { status: 429, body };
+    return isLost ? "Lost" : undefined;
+  });
+  proxy.disconnect();
+  proxy.connect();
+  await expect(reader.kick(space, ada.userId)).rejects.toThrow();
+  isLost = false;
+  const banning = reader.ban(space, ada.userId);
+  await vi.waitFor(() => expect(proxy.requests.some((one) => one.endsWith("/ban"))).toBe(true));
+  proxy.intercept(undefined);
+  proxy.disconnect();
+  proxy.connect();
+  await sleep(5500);
+  await phone.setData("m.direct", {});
+  await banning;
+  expect(await phone.membership(space, ada.userId)).toBe("ban");
+});
+
 test("what waits for the network gives way to what was decided on another device meanwhile", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   const registration = { user_id: kim.userId, access_token: kim.accessToken, device_id: kim.deviceId };

@@ -95,7 +95,7 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
   const errands = openErrands<Invitation>(context, INVITATIONS, {
     looksBack: true,
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
-    learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
+    learn: learnMember(context),
     // They may have declined since, or been sent away.
     stands: ({ roomId, userId }) => rooms.memberIn(roomId, userId)?.event.event_id || undefined,
     isDecision: ({ roomId, userId }) => !isInside(membershipIn(roomId, userId)),

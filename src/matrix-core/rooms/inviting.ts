@@ -134,7 +134,7 @@ export function invitingOperations(
   const revocations = openErrands<Revocation>(context, "revocations", {
     looksBack: true,
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
-    learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
+    learn: learnMember(context),
     // Somebody may have invited them again since.
     stands: ({ roomId, userId }) => invitationOf(roomId, userId)?.event_id,
     isDecision: ({ roomId, userId }) => invitationOf(roomId, userId) !== undefined,

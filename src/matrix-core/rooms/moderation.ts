@@ -129,7 +129,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
   };
   const verdicts = openErrands<Judgement>(context, "verdicts", {
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
-    learn: ({ roomId, userId }) => learnMember(context, roomId, userId),
+    learn: learnMember(context),
     stands: ({ roomId, userId }) => rooms.memberIn(roomId, userId)?.event.event_id || undefined,
     isDecision(judgement, stood) {
       const last = lastVerdict(judgement, stood);

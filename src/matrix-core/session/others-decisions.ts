@@ -21,8 +21,8 @@ export interface Matter<Ask> {
    * has changed the part and changed it back has decided, too, which it doesn't show itself.
    */
   readonly partOf?: (ask: Ask) => Piece & { readonly change: (whole: Content) => Content };
-  /** Has that told where the sync may leave it out, as it does with members. */
-  readonly learn?: (ask: Ask) => Promise<void>;
+  /** Has that told where the sync may leave it out, as it does with members, or is behind with what the reader did. */
+  readonly learn?: (ask: Ask, isBehind: boolean) => Promise<void>;
   /** Has that told which came about while the app was closed and lies in a gap of the sync. */
   readonly catchUp?: (ask: Ask) => Promise<void>;
 }
@@ -61,10 +61,10 @@ export function watchOthers<Ask>(
   const changed = new Set<string>();
   const wholeOf = (ask: Ask): string => JSON.stringify(partOf?.(ask));
 
-  /** Nothing while the sync may yet tell what the reader did about the same before: it would pass for another's decision. */
+  /** Whether the sync may yet tell what the reader did about the same before: it would pass for another's decision. */
+  const isBehind = (ask: Ask): boolean => changes.toldAt < lastLost(ask) + SETTLED_MS;
   const standing = (ask: Ask, isLearned = false): Standing | undefined => {
-    const isInDoubt = changes.toldAt < lastLost(ask) + SETTLED_MS;
-    if (!stands || (isInDoubt && !isLearned)) return undefined;
+    if (!stands || (isBehind(ask) && !isLearned)) return undefined;
     // Until the first answer the sync may tell of the reader's own changes in the last run.
     const isOthers = Number.isFinite(changes.toldAt) && !changed.has(wholeOf(ask));
     const piece = isOthers ? partOf?.(ask) : undefined;
@@ -83,7 +83,7 @@ export function watchOthers<Ask>(
       !stands || (stood !== undefined && (stood.part !== null || !learn)),
     /** How it stands once the homeserver was asked, if it can be. */
     async learned(ask: Ask): Promise<Standing | undefined> {
-      const isLearned = await learn?.(ask).then(
+      const isLearned = await learn?.(ask, isBehind(ask)).then(
         () => true,
         () => false,
       );
@@ -93,7 +93,7 @@ export function watchOthers<Ask>(
     async caughtUp(ask: Ask, end: AbortSignal): Promise<Standing | undefined> {
       if (!stands) return undefined;
       await changes.caughtUp(lastLost(ask), end);
-      await learn?.(ask).catch(whereRefusedForGood(() => undefined));
+      await learn?.(ask, isBehind(ask)).catch(whereRefusedForGood(() => undefined));
       await catchUp?.(ask);
       return standing(ask);
     },

@@ -93,20 +93,22 @@ function showing(stores: Stores, end: () => void, changed: () => Changes): () =>
   };
 }
 
-/** Takes in how somebody is in a room now. Until all members are known the sync tells only of those whom its messages need. */
-export async function learnMember(
-  context: Stores & Pick<SessionContext, "homeserver">,
-  roomId: string,
-  userId: string,
-): Promise<void> {
-  if (context.rooms.room(roomId)?.wholeMembers) return;
-  const event = await context.homeserver.member(roomId, userId).catch(whereRefused(["NotFound"], () => undefined));
-  if (!event) return;
-  takeOwnStep(context, () => {
-    const room = context.rooms.ensure(roomId);
-    context.rooms.setState(room, event);
-    return changesOf(roomChange({ room, roomId, state: [{ type: MEMBER, state_key: userId }] }));
-  });
+/**
+ * Takes in how somebody is in a room now; for an errand's `learn`. Until all members are known the sync tells only of those whom
+ * its messages need.
+ */
+export function learnMember(context: Stores & Pick<SessionContext, "homeserver">) {
+  const { rooms, homeserver } = context;
+  return async ({ roomId, userId }: { roomId: string; userId: string }, isBehind: boolean): Promise<void> => {
+    if (!isBehind && rooms.room(roomId)?.wholeMembers) return;
+    const event = await homeserver.member(roomId, userId).catch(whereRefused(["NotFound"], () => undefined));
+    if (!event) return;
+    takeOwnStep(context, () => {
+      const room = rooms.ensure(roomId);
+      rooms.setState(room, event);
+      return changesOf(roomChange({ room, roomId, state: [{ type: MEMBER, state_key: userId }] }));
+    });
+  };
 }
 
 /** Writes a whole state event and takes it in at once. Gives its id, as far as that is known. */
