@@ -908,6 +908,16 @@ test("a ban counts after a kick whose answer was lost, also where the sync tells
   expect(await phone.membership(space, ada.userId)).toBe("ban");
 });
 
+test("a role in a new channel counts, though the channel has yet to take over those of its space", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  await reader.setPersonRole(space, ada.userId, "Moderator");
+  proxy.intercept((_, path) => (path.endsWith("/m.room.power_levels/") ? "Late" : undefined));
+  const channel = await reader.createChannel(space, "chess", "SpaceMembers");
+  await reader.setPersonRole(channel, ada.userId, "Admin");
+  expect((await new Phone(kim).state(channel, "m.room.power_levels"))?.users).toMatchObject({ [ada.userId]: 100 });
+});
+
 test("what waits for the network gives way to what was decided on another device meanwhile", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   const registration = { user_id: kim.userId, access_token: kim.accessToken, device_id: kim.deviceId };
@@ -1236,6 +1246,7 @@ test("those with whom a conversation begins lead it together, and nobody who is 
   const reader = await syncedReader(kim);
   const { roomId } = await reader.createGroup([ada.userId, ben.userId], "Trip");
   await reader.addToGroup(roomId, [cleo.userId]);
+  await errandsDone(reader.context.own, 10_000);
   const roles = [kim, ada, ben, cleo].map(async ({ userId }) => (await reader.personPermissions(roomId, userId)).role);
   expect(await Promise.all(roles)).toEqual(["Admin", "Admin", "Admin", "Member"].map((role) => ({ role })));
 });

@@ -3,7 +3,7 @@ import { Logger } from "../../shared/log.ts";
 import { ownLevels, powersIn, ROLE_LEVELS } from "../events/power-levels.ts";
 import { type Content, record, text, texts } from "../matrix-event.ts";
 import { uploadPicture } from "../media/avatar-upload.ts";
-import { type Errand, openErrands } from "../session/errands.ts";
+import { type Errand, notedErrands, openErrands } from "../session/errands.ts";
 import { HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
@@ -42,11 +42,14 @@ export interface Making {
   readonly people?: readonly string[];
 }
 
-/** The places of people who lead a room. */
-interface Lead {
-  readonly roomId: string;
-  readonly levels: Content;
-}
+/** A room that the reader made, and who leads it with them: the others of a conversation, or whoever leads its space. */
+type Lead = { readonly roomId: string } & ({ readonly people: readonly string[] } | { readonly spaceId: string });
+
+const LEADS = "leads";
+
+/** Whether the homeserver has yet to let others lead a room that the reader made a moment ago. */
+export const isLeadOnItsWay = (files: Parameters<typeof notedErrands>[0], roomId: string): boolean =>
+  notedErrands<Lead>(files, LEADS).some(({ ask }) => ask.roomId === roomId);
 
 /**
  * What opens a new room to a space's members. Some homeservers make rooms of an older version by themselves, which nobody
@@ -87,20 +90,23 @@ export function openMaking(
         rooms.state(number, POWER_LEVELS, "") !== undefined,
     )?.roomId;
 
-  /** Has people lead a room that the reader made. Whoever has a place in it already keeps that one. */
-  const leads = openErrands<Lead>(context, "leads", {
-    work: ({ roomId, levels }, errand) =>
-      changeState(errand.context, roomId, POWER_LEVELS, "", (before) => {
+  const leads = openErrands<Lead>(context, LEADS, {
+    async work(lead, errand) {
+      const levels =
+        "people" in lead
+          ? Object.fromEntries(lead.people.map((person) => [person, ROLE_LEVELS.Admin]))
+          : ownLevels(powersIn(rooms, rooms.ensure(lead.spaceId)));
+      // The reader's own place in what they made is for the homeserver to say.
+      const { [userId]: _, ...others } = levels;
+      if (Object.keys(others).length === 0) return;
+      await changeState(errand.context, lead.roomId, POWER_LEVELS, "", (before) => {
         const users = record(before.users) ?? {};
-        const isShared = Object.keys(levels).every((id) => id in users);
-        return isShared ? undefined : { ...before, users: { ...levels, ...users } };
-      }),
+        const isShared = Object.keys(others).every((id) => id in users);
+        // Whoever has a place in it already keeps that one.
+        return isShared ? undefined : { ...before, users: { ...others, ...users } };
+      });
+    },
   });
-  const shareRoles = (roomId: string, levels: Content): void => {
-    // The reader's own place in what they made is for the homeserver to say.
-    const { [userId]: _, ...others } = levels;
-    if (Object.keys(others).length > 0) void leads.runInBackground({ roomId, levels: others });
-  };
 
   const putInPlace = async (errand: Errand, roomId: string, place: NonNullable<Making["place"]>): Promise<void> => {
     const { spaceId, listId, isForMembers } = place;
@@ -109,8 +115,7 @@ export function openMaking(
         const child = { via: [serverName], ...(isForMembers ? { suggested: true } : {}) };
         await writeState(errand.context, listId, CHILD, roomId, child);
       }
-      // Whoever leads a space leads what is made in it.
-      shareRoles(roomId, ownLevels(powersIn(rooms, rooms.ensure(spaceId))));
+      void leads.runInBackground({ roomId, spaceId });
       // The reader may have left it meanwhile.
       if (book.entries.get(spaceId)?.membership !== "join") throw unknownHere("space");
     } catch (error) {
@@ -155,7 +160,7 @@ export function openMaking(
     arrivals.arrived(roomId).catch(() => undefined);
     errand.begin();
     if (place) await putInPlace(errand, roomId, place);
-    shareRoles(roomId, Object.fromEntries(people.map((person) => [person, ROLE_LEVELS.Admin])));
+    if (people.length > 0) void leads.runInBackground({ roomId, people });
     const invite = async (userId: string): Promise<void> => {
       try {
         await invitations.invite({ roomId, userId, as: people.length > 1 ? "Group" : "Partner" });

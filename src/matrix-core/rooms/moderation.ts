@@ -33,6 +33,7 @@ import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { Invitations } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
+import { isLeadOnItsWay } from "./making.ts";
 import { MEMBERSHIP_AFTER, putOut, type Verdict } from "./standing.ts";
 
 interface Judgement {
@@ -99,6 +100,7 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       if ("action" in of) return actionLevel(levels, of.action);
       return record(levels.users)?.[of.userId] ?? levels.users_default;
     },
+    isChanging: ({ roomId }) => isLeadOnItsWay(context, roomId),
     partOf: (grant) => ({ roomId: grant.roomId, type: POWER_LEVELS, isState: true, change: changing(grant) }),
     show: (grant) => showState(context, grant.roomId, POWER_LEVELS, changing(grant)),
     work: (grant, errand) => changeState(errand.context, grant.roomId, POWER_LEVELS, "", changing(grant)),

@@ -16,6 +16,8 @@ export interface Matter<Ask> {
    * of it is none, nor is somebody's new name.
    */
   readonly isDecision?: (ask: Ask, stood: unknown) => boolean;
+  /** Whether something else that the reader did is yet to change it: that is no decision either. */
+  readonly isChanging?: (ask: Ask) => boolean;
   /**
    * What that is a part of: of the account's data, of a room's, or of a room's state; and how the errand changes that. Whoever
    * has changed the part and changed it back has decided, too, which it doesn't show itself.
@@ -51,7 +53,7 @@ const asNoted = (value: unknown): unknown => JSON.parse(JSON.stringify(value));
  */
 export function watchOthers<Ask>(
   { rooms, changes }: Pick<SessionContext, "rooms" | "changes">,
-  { stands, isDecision, partOf, learn, catchUp }: Matter<Ask>,
+  { stands, isDecision, isChanging, partOf, learn, catchUp }: Matter<Ask>,
   keyOf: (ask: Ask) => string,
 ) {
   /** When the answer to a request about something was lost. */
@@ -64,7 +66,7 @@ export function watchOthers<Ask>(
   /** Whether the sync may yet tell what the reader did about the same before: it would pass for another's decision. */
   const isBehind = (ask: Ask): boolean => changes.toldAt < lastLost(ask) + SETTLED_MS;
   const standing = (ask: Ask, isLearned = false): Standing | undefined => {
-    if (!stands || (isBehind(ask) && !isLearned)) return undefined;
+    if (!stands || (isBehind(ask) && !isLearned) || isChanging?.(ask)) return undefined;
     // Until the first answer the sync may tell of the reader's own changes in the last run.
     const isOthers = Number.isFinite(changes.toldAt) && !changed.has(wholeOf(ask));
     const piece = isOthers ? partOf?.(ask) : undefined;
