@@ -86,6 +86,29 @@ test("a newcomer has the key as somebody begins to write, and their message wait
   expect((await write()).looked).toBe(false);
 });
 
+test("a message waits for one try to hand its key out early, however long its writer goes on typing", async () => {
+  const { olmMachine } = await room.link.crypto();
+  const { promise, reject } = Promise.withResolvers<never>();
+  const share = vi.spyOn(olmMachine, "shareRoomKey").mockReturnValue(promise);
+  hear("@new:talvero.test", { membership: "join" });
+  const first = room.link.prepare(room.roomId);
+  await vi.waitFor(() => expect(share).toHaveBeenCalled());
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
+  onTestFinished(() => clock.mockRestore());
+  const second = room.link.prepare(room.roomId);
+  reject(new Error("it can't be handed out"));
+  await Promise.all([first, second]);
+  expect(share).toHaveBeenCalledTimes(1);
+});
+
+test("a key that is good for one message alone waits for that message", async () => {
+  const strict = await openEncryptedRoom({ devices: 10, settings: { rotation_period_msgs: 1 } });
+  onTestFinished(strict.close);
+  const share = vi.spyOn((await strict.link.crypto()).olmMachine, "shareRoomKey");
+  await strict.link.prepare(strict.roomId);
+  expect(share).not.toHaveBeenCalled();
+});
+
 test("no key is used more often or for longer than its room allows, nor one that was thrown away", async () => {
   const uses = new Map<unknown, number>();
   let next = await write();

@@ -1,7 +1,7 @@
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
-import { atOnce } from "../at-once.ts";
+import { allEnded, atOnce } from "../at-once.ts";
 import { type Content, count, text } from "../matrix-event.ts";
 import type { ChangeFeed, Changes } from "../session/changes.ts";
 import type { Connection } from "../session/connection.ts";
@@ -70,6 +70,8 @@ interface WrittenRoom {
   hasNoStrangers: boolean;
   /** Until when its messages don't wait for devices. */
   lateUntil: number;
+  /** What its next message would wait for is under way. */
+  isPreparing: boolean;
   /** The question for the devices of the invited, where the next message has begun, and until when its answer holds. */
   early?: { readonly invited: Promise<void>; readonly until: number } | undefined;
 }
@@ -125,6 +127,7 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
       keySince: 0,
       hasNoStrangers: false,
       lateUntil: 0,
+      isPreparing: false,
     };
     written.set(roomId, room);
     room.registered.catch(() => written.get(roomId) === room && written.delete(roomId));
@@ -250,11 +253,18 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
       const opened = await crypto();
       const room = writtenRoom(roomId);
       await room.registered;
-      if (earlyIn(room)) return;
-      room.early = { invited: learnInvited(opened, roomId, room), until: performance.now() + EARLY_MS };
-      await room.inTurn(async () => {
-        // The key is handed out with a message that goes nowhere.
-        if (!room.reach || !isSure(roomId, room.reach)) await encryptForAll(opened, roomId, room, NOTHING);
+      // It is said with every letter. The message waits for what is under way here, and that must not grow.
+      if (room.isPreparing || earlyIn(room)) return;
+      const invited = learnInvited(opened, roomId, room);
+      room.early = { invited, until: performance.now() + EARLY_MS };
+      // The key is handed out with a message that goes nowhere. It must be good for the next one, too.
+      const lasts = (room.settings.rotation_period_msgs ?? KEY_MESSAGES) > 1;
+      const handOut = async (): Promise<void> => {
+        if (lasts && !(room.reach && isSure(roomId, room.reach))) await encryptForAll(opened, roomId, room, NOTHING);
+      };
+      room.isPreparing = true;
+      await allEnded([invited, room.inTurn(handOut)]).finally(() => {
+        room.isPreparing = false;
       });
     },
 
