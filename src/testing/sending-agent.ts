@@ -35,10 +35,11 @@ if (!session) throw new Error("nobody is signed in");
 const synced = new Promise<void>((resolve) => session.followSync((state) => state === "Running" && resolve()));
 const rooms = await Promise.all(roomIds.map((roomId) => followRoom(session, roomId, 120_000)));
 for (let next = 1; pauseMs !== undefined; next += 1) {
-  const room = rooms[Math.floor(Math.random() * rooms.length)];
-  await room?.timeline.composer().send(`${name} ${next}`);
-  process.send?.(next);
+  const composer = rooms[Math.floor(Math.random() * rooms.length)]?.timeline.composer();
+  void composer?.typing(true);
   await pause(Math.random() * pauseMs);
+  await composer?.send(`${name} ${next}`);
+  process.send?.(next);
 }
 
 /** Pages through a timeline; a busy homeserver may be out of reach for a moment. */
