@@ -946,6 +946,17 @@ test("how somebody stands is asked once before a ban, however slow the homeserve
   expect(proxy.requests.slice(before).filter(isAbout)).toHaveLength(1);
 });
 
+test("nobody is asked for in a new conversation, though the sync tells of it late", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const syncs = () => proxy.requests.filter((one) => one.endsWith("/sync")).length;
+  const before = syncs();
+  proxy.intercept((_, path) => (path.endsWith("/sync") ? "Late" : undefined));
+  await new Phone(kim).setData("io.talvero.test", {});
+  await vi.waitFor(() => expect(syncs()).toBeGreaterThan(before));
+  await reader.openDirectMessage(ada.userId);
+  expect(proxy.requests.filter((one) => /^GET .*m\.room\.member/.test(one))).toEqual([]);
+});
+
 test("a ban that the app's end held up goes before what its moderator does next", async () => {
   const { proxy, kim, ada, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

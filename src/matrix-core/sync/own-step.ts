@@ -100,7 +100,9 @@ function showing(stores: Stores, end: () => void, changed: () => Changes): () =>
 export function learnMember(context: Stores & Pick<SessionContext, "homeserver">) {
   const { rooms, homeserver } = context;
   return async ({ roomId, userId }: { roomId: string; userId: string }, isBehind: boolean): Promise<void> => {
-    if (!isBehind && rooms.room(roomId)?.wholeMembers) return;
+    const known = rooms.room(roomId);
+    // Of a room that the reader made a moment ago the sync has yet to tell, and nobody else is there.
+    if (!isBehind && (!known || known.wholeMembers)) return;
     const event = await homeserver.member(roomId, userId).catch(whereRefused(["NotFound"], () => undefined));
     if (!event) return;
     takeOwnStep(context, () => {
