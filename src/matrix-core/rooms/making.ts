@@ -45,7 +45,7 @@ export interface Making {
 /** A room that the reader made, and who leads it with them: the others of a conversation, or whoever leads its space. */
 type Lead = { readonly roomId: string } & ({ readonly people: readonly string[] } | { readonly spaceId: string });
 
-const LEADS = "leads";
+const LEADS = "room-leads";
 
 /** Whether the homeserver has yet to let others lead a room that the reader made a moment ago. */
 export const isLeadOnItsWay = (files: Parameters<typeof notedErrands>[0], roomId: string): boolean =>
