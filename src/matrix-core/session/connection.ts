@@ -65,13 +65,14 @@ export function connect(options: ConnectionOptions): Connection {
 
   // Each of these sends by the one before it: a request goes from the last one to the network.
   const overNetwork: typeof fetch = async (resource, init) => {
+    const askedAt = performance.now();
     try {
       const answer = await trustingFetch(resource, init);
       if (isOthersPage(answer)) {
         await answer.body?.cancel();
         throw new Error("something on the way answered in the homeserver's place");
       }
-      network.answered(answer.status < 500);
+      network.answered(answer.status < 500, askedAt);
       return answer;
     } catch (error) {
       if (isBadCertificate(error)) network.distrusted();

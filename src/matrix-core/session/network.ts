@@ -10,11 +10,11 @@ export class Network {
   readonly #waits = new Set<AbortController>();
   #doubt = new AbortController();
   #silence = new AbortController();
-  #outage = new AbortController();
   #isOut = false;
   #isTrusted = true;
   #outages = 0;
   #heardAt = 0;
+  #caughtUpTo = 0;
   #tookMs = 0;
 
   /** When the homeserver was last heard of, by `performance.now()`. */
@@ -49,11 +49,6 @@ export class Network {
     this.#silence = new AbortController();
   }
 
-  /** Aborted when the next outage is over: what was sent before may have been lost without a word. */
-  get outage(): AbortSignal {
-    return this.#outage.signal;
-  }
-
   /** Whether the homeserver could not be reached when it was last tried. */
   get isOut(): boolean {
     return this.#isOut;
@@ -62,6 +57,11 @@ export class Network {
   /** How many outages are over: only a sync answer after the last one tells what others did until then. */
   get outages(): number {
     return this.#outages;
+  }
+
+  /** Of all that the homeserver has answered, when the latest was asked, by `performance.now()`. */
+  get caughtUpTo(): number {
+    return this.#caughtUpTo;
   }
 
   /** How long the homeserver takes for what needs no thought, as far as that is known. */
@@ -100,21 +100,18 @@ export class Network {
   }
 
   /** Something answered: the homeserver, whatever it said, or only what stands before it. */
-  answered(isWorking = true): void {
+  answered(isWorking = true, askedAt = performance.now()): void {
     this.heard();
     this.#isTrusted = true;
-    if (this.#isOut && isWorking) this.back();
+    if (!isWorking) return;
+    this.#caughtUpTo = Math.max(this.#caughtUpTo, askedAt);
+    if (this.#isOut) this.back();
   }
 
   /** The homeserver may be within reach again: whoever waits for that tries now. */
   back(): void {
-    const wasOut = this.#isOut;
+    if (this.#isOut) this.#outages += 1;
     this.#isOut = false;
-    if (wasOut) {
-      this.#outages += 1;
-      this.#outage.abort();
-      this.#outage = new AbortController();
-    }
     for (const end of this.#waits) end.abort();
   }
 

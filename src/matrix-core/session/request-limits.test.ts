@@ -85,32 +85,28 @@ test("what the encryption layer sends waits for the network, and fails in the on
   expect([lost.endedAfter, lost.failure]).toEqual([60, "AbortError"]);
 });
 
-test("what the encryption layer sent in an outage that only swallowed it goes out anew at once after that, but nothing that is answered", async () => {
-  const network = new Network();
-  const [lost, answered] = [ask("POST /keys/query", network), ask("POST /keys/claim", network)];
-  network.missed();
-  network.answered();
-  answered.tries[0]?.answer();
-  await vi.advanceTimersByTimeAsync(1);
-  expect([lost.tries.length, answered.tries.length, answered.tries[0]?.signal.aborted]).toEqual([2, 1, false]);
-});
-
 test.each([
-  ["GET /rooms/!a/members", [true, false]],
-  ["POST /keys/query", [true, false]],
-  ["PUT /rooms/!a/send/m.room.message/1", [true, false]],
-  ["POST /join/!a", [true, false]],
-  ["PUT /rooms/!a/state/m.room.name/", [false]],
+  ["GET /rooms/!a/members", 2],
+  ["POST /keys/query", 2],
+  ["PUT /rooms/!a/send/m.room.message/1", 2],
+  ["POST /join/!a", 2],
+  ["PUT /rooms/!a/state/m.room.name/", 1],
+  ["POST /search", 1],
 ])(
-  "%s is made once more beside itself where it can be, while the homeserver answers others",
-  async (request, areEnded) => {
-    const { network, tries } = ask(request);
+  "%s goes out %i times at most: again once another one has overtaken it, but not where all are slow",
+  async (request, most) => {
+    const { network, tries, ...asked } = ask(request);
+    const began = performance.now();
     await vi.advanceTimersByTimeAsync(10_000);
+    network.answered(true, began);
+    await vi.advanceTimersByTimeAsync(1000);
     expect(tries).toHaveLength(1);
     network.answered();
-    await vi.advanceTimersByTimeAsync(1000);
-    tries.at(-1)?.answer();
+    await vi.advanceTimersByTimeAsync(40_000);
+    expect(tries).toHaveLength(most);
+    // Both come at once, and one of them can be read to its end.
+    for (const { answer } of tries) answer();
     await vi.advanceTimersByTimeAsync(0);
-    expect(tries.map(({ signal }) => signal.aborted)).toEqual(areEnded);
+    expect([asked.failure, tries.map(({ signal }) => signal.aborted)]).toEqual(["", [false, true].slice(0, most)]);
   },
 );

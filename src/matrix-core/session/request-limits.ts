@@ -1,6 +1,7 @@
 import type { Fields } from "../../shared/is-record.ts";
 import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
+import { besideItself } from "./beside-itself.ts";
 import type { Network } from "./network.ts";
 import { isRepeatable, type Nature, natureOf, pathOf } from "./request-nature.ts";
 
@@ -15,8 +16,9 @@ const OUT_LIMIT_MS = 5000;
 /** After this most requests have been answered. */
 const LATE_MS = 3000;
 const RETRY_MS = 2000;
-/** After this a late request is made once more beside itself, and after twice as long again. */
+/** A request that takes longer is made once more where the homeserver has answered another one, asked so long after it. */
 const AGAIN_MS = 2 * LATE_MS;
+const OVERTAKEN_MS = LATE_MS / 2;
 const LOOK_MS = 1000;
 
 /**
@@ -30,7 +32,7 @@ export function withinLimits(send: typeof fetch, network: Network, endOf: (path:
     const ends = [endOf(path), ...limitOf(nature, network), ...(init?.signal ? [init.signal] : [])];
     const end = AbortSignal.any(ends);
     const once: Attempt = (signal) => send(resource, { ...init, signal });
-    const attempt: Attempt = isRepeatable(path, nature) ? (signal) => untilAnswered(once, network, signal) : once;
+    const attempt: Attempt = isRepeatable(path, nature) ? (signal) => unlessOvertaken(once, network, signal) : once;
     const began = performance.now();
     const note = (outcome: Fields): void =>
       log.debug("a request", {
@@ -40,7 +42,6 @@ export function withinLimits(send: typeof fetch, network: Network, endOf: (path:
         ...outcome,
       });
     for (;;) {
-      const { outage } = network;
       try {
         const answer = await whileAnswerable(nature, network, end, attempt);
         note({ status: answer.status });
@@ -48,7 +49,7 @@ export function withinLimits(send: typeof fetch, network: Network, endOf: (path:
       } catch (error) {
         note({ error });
         if (nature !== "Encryption") throw error;
-        if (!outage.aborted) await network.wait(RETRY_MS, end);
+        await network.wait(RETRY_MS, end);
         // The one failure after which the layer does not wait on.
         if (end.aborted) throw new DOMException("the network did not come back in time", "AbortError");
       }
@@ -59,31 +60,24 @@ export function withinLimits(send: typeof fetch, network: Network, endOf: (path:
 type Attempt = (end: AbortSignal) => Promise<Response>;
 
 /**
- * Makes a request once more beside itself where it is late, though the homeserver answers others: the first one, or its
- * answer, may be lost on the way. Or the homeserver takes long: it would begin anew with one that took the other's place.
+ * Makes a request once more beside itself where others have overtaken it. One that is only slow, as all are, is not: twice the
+ * work would make it slower.
  */
-async function untilAnswered(
-  attempt: Attempt,
-  network: Network,
-  end: AbortSignal,
-  afterMs = AGAIN_MS,
-): Promise<Response> {
-  const [settled, first, again] = [new AbortController(), new AbortController(), new AbortController()];
+function unlessOvertaken(attempt: Attempt, network: Network, end: AbortSignal): Promise<Response> {
   const began = performance.now();
-  const call = attempt(AbortSignal.any([end, first.signal]));
-  const settle = (): void => settled.abort();
-  call.then(settle, settle);
-  await pause(afterMs, settled.signal);
-  while (!settled.signal.aborted && network.heardAt < began + LATE_MS) await pause(LOOK_MS, settled.signal);
-  if (settled.signal.aborted) return call;
-  const next = untilAnswered(attempt, network, AbortSignal.any([end, again.signal]), 2 * afterMs);
-  const endOther = (other: AbortController) => (answer: Response) => {
+  const [first, second] = [new AbortController(), new AbortController()];
+  const ending = (other: AbortController, own: AbortController) => async (): Promise<Response> => {
+    const answer = await attempt(AbortSignal.any([end, own.signal]));
+    // Both may be answered at once.
+    own.signal.throwIfAborted();
     other.abort();
     return answer;
   };
-  return Promise.any([call.then(endOther(again)), next.then(endOther(first))]).catch(({ errors: [error] }) =>
-    Promise.reject(error),
-  );
+  const overtaken = async (settled: AbortSignal): Promise<void> => {
+    await pause(AGAIN_MS, settled);
+    while (!settled.aborted && network.caughtUpTo < began + OVERTAKEN_MS) await pause(LOOK_MS, settled);
+  };
+  return besideItself(ending(second, first), overtaken, ending(first, second));
 }
 
 function limitOf(nature: Nature, network: Network): readonly AbortSignal[] {
@@ -102,20 +96,12 @@ async function whileAnswerable(
   // What was only asked for can be asked for again. An answer that has begun is read to its end all the same.
   const unanswered = new AbortController();
   const giveUp = (): void => unanswered.abort();
-  const { silence, outage } = network;
+  const { silence } = network;
   if (nature === "Question") silence.addEventListener("abort", giveUp);
-  let soon: NodeJS.Immediate | undefined;
-  const giveUpSoon = (): void => {
-    // The answer that ends an outage may be this one's own.
-    soon = setImmediate(giveUp);
-  };
-  if (nature === "Encryption") outage.addEventListener("abort", giveUpSoon);
   try {
     return await attempt(AbortSignal.any([end, network.cut, unanswered.signal]));
   } finally {
     clearTimeout(late);
     silence.removeEventListener("abort", giveUp);
-    outage.removeEventListener("abort", giveUpSoon);
-    clearImmediate(soon);
   }
 }

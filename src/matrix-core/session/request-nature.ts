@@ -18,7 +18,7 @@ const ENCRYPTION = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/)/;
 export const VERIFICATION_STEP =
   /\/(sendToDevice\/m\.key\.verification\.|send\/(m\.key\.verification\.|m\.room\.message\/[A-Za-z0-9]{32}$))/;
 
-/** Questions that are too long for an address. */
+/** Questions that are too long for an address. They are much work for the homeserver, or for others that it asks. */
 const ASKED_BY_POST = /\/(search|publicRooms)$/;
 
 /** What is done once however often it is sent: what goes out under a name of its own, and a join. */
@@ -35,4 +35,4 @@ export function natureOf(path: string, method: string | undefined): Nature {
 
 /** Whether a request can be made once more beside itself. */
 export const isRepeatable = (path: string, nature: Nature): boolean =>
-  nature === "Question" || nature === "Encryption" || DONE_ONCE.test(path);
+  nature === "Encryption" || DONE_ONCE.test(path) || (nature === "Question" && !ASKED_BY_POST.test(path));

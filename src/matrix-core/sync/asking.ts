@@ -1,6 +1,7 @@
 import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
 import type { SyncAnswer } from "../session/answers.ts";
+import { besideItself } from "../session/beside-itself.ts";
 import type { Homeserver, Query } from "../session/homeserver.ts";
 import type { Network } from "../session/network.ts";
 import { transfer } from "../session/transfers.ts";
@@ -17,10 +18,7 @@ interface News {
   readonly tookMs: number;
 }
 
-/**
- * Asks for what is new, and where the answer is overdue once more beside that: the first call, or its answer, may be lost on
- * the way. Or the homeserver takes long: it would begin anew with a call that took the other's place.
- */
+/** Asks for what is new, and where the answer is overdue once more beside that. */
 export async function askForNews(
   homeserver: Pick<Homeserver, "sync" | "versions">,
   network: Network,
@@ -58,18 +56,14 @@ export async function askForNews(
     return { answer, tookMs: performance.now() - began };
   };
 
-  const ask = async (lateMs: number): Promise<News> => {
-    const news = call();
-    const settled = new AbortController();
-    const settle = (): void => settled.abort();
-    news.then(settle, settle);
-    await overdue(lateMs, settled.signal);
-    if (settled.signal.aborted) return news;
-    log.info("the sync's answer is overdue, and asked for once more", { lateMs });
-    // The time that it has for what was asked in its silence begins now.
-    if (lateMs === 0) heardAt = performance.now();
-    const again = ask(Math.max(pollMs, 2 * lateMs));
-    return Promise.any([news, again]).catch(({ errors: [error] }) => Promise.reject(error));
+  const ask = (lateMs: number): Promise<News> => {
+    const again = (): Promise<News> => {
+      log.info("the sync's answer is overdue, and asked for once more", { lateMs });
+      // The time that it has for what was asked in its silence begins now.
+      if (lateMs === 0) heardAt = performance.now();
+      return ask(Math.max(pollMs, 2 * lateMs));
+    };
+    return besideItself(call, (settled) => overdue(lateMs, settled), again);
   };
 
   return ask(dueMs).finally(() => answered.abort());
