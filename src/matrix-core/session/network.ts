@@ -15,7 +15,6 @@ export class Network {
   #outages = 0;
   #heardAt = 0;
   #caughtUpTo = 0;
-  #tookMs = 0;
 
   /** When the homeserver was last heard of, by `performance.now()`. */
   get heardAt(): number {
@@ -62,15 +61,6 @@ export class Network {
   /** Of all that the homeserver has answered, when the latest was asked, by `performance.now()`. */
   get caughtUpTo(): number {
     return this.#caughtUpTo;
-  }
-
-  /** How long the homeserver takes for what needs no thought, as far as that is known. */
-  get tookMs(): number {
-    return this.#tookMs;
-  }
-
-  took(ms: number): void {
-    this.#tookMs = ms;
   }
 
   /** Whether the homeserver's certificate was good when it was last asked. */

@@ -23,11 +23,12 @@ export async function askForNews(
   homeserver: Pick<Homeserver, "sync" | "versions">,
   network: Network,
   query: Query,
-  { pollMs, limitMs, dueMs, endsInSilence }: Terms,
+  terms: Terms,
   end: AbortSignal,
 ): Promise<News> {
+  const { pollMs, limitMs, dueMs, endsInSilence } = terms;
   const answered = new AbortController();
-  const silence = endsInSilence ? [silenceOf(homeserver, network, pollMs, answered.signal)] : [];
+  const silence = endsInSilence ? [silenceOf(homeserver, network, terms, answered.signal)] : [];
   const signal = AbortSignal.any([end, answered.signal, ...silence]);
   /** When these calls began, or something of an answer came. */
   let heardAt = performance.now();

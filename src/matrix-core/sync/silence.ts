@@ -1,21 +1,19 @@
 import { pause } from "../pause.ts";
 import type { Questions } from "../session/homeserver.ts";
 import type { Network } from "../session/network.ts";
+import type { Terms } from "./sync-pace.ts";
 
-/** How late an answer may be before the homeserver is asked whether it is there, and how long it may take to say so. */
+/** How late an answer may be before the homeserver is asked whether it is there. */
 const LATE_MS = 500;
-const SILENCE_MS = 2000;
-/** For one that was late with its last answer too. */
-const LONGEST_SILENCE_MS = 15_000;
 
 /**
  * Watches the homeserver's heartbeat until `end`: tells by its signal when nothing at all is heard any more, though it
- * should have answered a call after `pollMs`, or some other one at once.
+ * should have answered a call after `pollMs`, or some other one at once, and whether it is there after `patienceMs`.
  */
 export function silenceOf(
   { versions }: Pick<Questions, "versions">,
   network: Network,
-  pollMs: number,
+  { pollMs, patienceMs }: Pick<Terms, "pollMs" | "patienceMs">,
   end: AbortSignal,
 ): AbortSignal {
   const silence = new AbortController();
@@ -28,7 +26,6 @@ export function silenceOf(
       if (end.aborted || (quietFor() < pollMs && !doubt.aborted)) continue;
       // It may have much to look up. What needs no thought it answers all the same.
       const asked = performance.now();
-      const patienceMs = Math.min(LONGEST_SILENCE_MS, Math.max(SILENCE_MS, 1.5 * network.tookMs));
       versions().catch(() => undefined);
       await pause(patienceMs, end);
       // Who was busy themselves may have an answer that they have not looked at yet.

@@ -239,7 +239,7 @@ test("a homeserver that says nothing any more is out of reach within ten seconds
   await passes(0);
   expect(states.at(-1)).toBe("Running");
   network.late();
-  await passes(3000);
+  await passes(7000);
   expect(states.at(-1)).toBe("Offline");
   await loop.stop();
 });

@@ -23,8 +23,6 @@ const POLL_MS = 7000;
  * missed only after this.
  */
 const AWAY_POLL_MS = 12_000;
-/** What takes longer says that the homeserver is slow, or that it was silent. */
-const SLOW_MS = 1000;
 
 /** After so long without an answer the reader has missed what the next one tells. */
 const MISSED_S = 60;
@@ -78,15 +76,6 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     onState(next);
   };
 
-  /** What was asked in a silence has its answer after that. Then only another one tells how long the homeserver takes. */
-  const learnPace = async (tookMs: number): Promise<void> => {
-    network.took(tookMs);
-    if (tookMs < SLOW_MS) return;
-    const asked = performance.now();
-    await homeserver.versions().catch(() => undefined);
-    network.took(performance.now() - asked);
-  };
-
   /** Asks once and has the answer in the store. Gives how long to wait before the next request. */
   const ask = async (): Promise<number> => {
     const { cut } = network;
@@ -98,15 +87,16 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     const began = performance.now();
     try {
       const { answer, tookMs } = await askForNews(homeserver, network, query, terms, stopping.signal);
-      if (holdMs === 0) void learnPace(tookMs);
-      const isTooSoon = performance.now() - began < holdMs / 2 && (answer.next_batch === since || isEmpty(answer));
+      const isQuiet = isEmpty(answer);
+      pace.took(tookMs, holdMs, isQuiet);
+      const isTooSoon = performance.now() - began < holdMs / 2 && (answer.next_batch === since || isQuiet);
       await apply(answer, since, uptime() - answeredAt > MISSED_S);
       place.goOn(answer);
       answeredAt = uptime();
       failure = undefined;
       setState("Running");
       tellSynced();
-      return pace.answered(isTooSoon, isWhole ? 0 : tookMs);
+      return pace.answered(isTooSoon);
     } catch (error) {
       if (error instanceof HomeserverError && error.status === 400 && place.forget()) {
         log.warn("the homeserver takes the position of the sync no more", { error });

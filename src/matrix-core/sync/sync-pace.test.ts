@@ -52,8 +52,58 @@ test.each<[after: readonly Step[], dueMs: number]>([
   [["answered", "made anew"], MINUTES],
   [["failed"], 0],
 ])("after %j a whole account has its time, however silent the homeserver is while it looks that up", (after, dueMs) => {
-  const terms = { pollMs: POLL_MS, holdMs: 0, limitMs: 10 * MINUTES, dueMs, endsInSilence: false };
+  const terms = {
+    pollMs: POLL_MS,
+    patienceMs: 2 * SECONDS,
+    holdMs: 0,
+    limitMs: 10 * MINUTES,
+    dueMs,
+    endsInSilence: false,
+  };
   expect(paceAfter(...after).terms(true, POLL_MS)).toEqual(terms);
+});
+
+type Took = Parameters<SyncPace["took"]>;
+const [AT_ONCE, HELD, NEWS] = [0, POLL_MS, false];
+test.each<[what: string, answers: readonly Took[], patienceMs: number]>([
+  ["is slow", [[5000, AT_ONCE, NEWS]], 7500],
+  [
+    "is slow with news too",
+    [
+      [5000, AT_ONCE, NEWS],
+      [5000, HELD, NEWS],
+    ],
+    7500,
+  ],
+  [
+    "is slow where nothing happens",
+    [
+      [50, AT_ONCE, NEWS],
+      [12_000, HELD, true],
+    ],
+    7500,
+  ],
+  [
+    "had much to tell",
+    [
+      [30_000, AT_ONCE, NEWS],
+      [7000, HELD, true],
+    ],
+    2000,
+  ],
+  [
+    "was slow, and is quick with news",
+    [
+      [5000, AT_ONCE, NEWS],
+      [100, HELD, NEWS],
+    ],
+    2000,
+  ],
+  ["takes minutes", [[120_000, AT_ONCE, NEWS]], 15_000],
+])("a homeserver that %s has its time to say that it is there", (_, answers, patienceMs) => {
+  const pace = paceAfter();
+  for (const answer of answers) pace.took(...answer);
+  expect(pace.terms(false, POLL_MS).patienceMs).toBe(patienceMs);
 });
 
 test("however long there was no line, its return is found within ten seconds; a failing homeserver has longer rests", () => {

@@ -11,6 +11,10 @@ const LONGEST_ANSWER_MS = 10 * 60_000;
  */
 const FIRST_TRY_MS = 10_000;
 
+/** How long a homeserver may take to say that it is there; longer where it is known to take long. */
+const PATIENCE_MS = 2000;
+const LONGEST_PATIENCE_MS = 15_000;
+
 /**
  * Between tries without a line to the homeserver. Where this machine's own network stays, as behind a router that has lost its
  * line, only the next try finds it back.
@@ -48,6 +52,8 @@ type Contact =
 export interface Terms {
   /** By then something should have been heard of a homeserver that is there. */
   readonly pollMs: number;
+  /** How long it may take to say that it is there. */
+  readonly patienceMs: number;
   /** How long the homeserver holds its answer back while nothing happens. */
   readonly holdMs: number;
   /** What the answer may take in all. */
@@ -65,7 +71,7 @@ export class SyncPace {
   /** Failures in a row. */
   #failures = 0;
   #failedAt = 0;
-  /** How long the homeserver took for its last answer: the next one is not overdue before. */
+  /** How long the homeserver takes for an answer, beside the time for which it holds that back. */
   #tookMs = 0;
   /** Answers in a row that came too soon. */
   #idle = 0;
@@ -88,19 +94,25 @@ export class SyncPace {
     const tryMs = isBroken ? Math.min(LONGEST_ANSWER_MS, FIRST_TRY_MS * 2 ** this.#failures) : ANSWER_MS;
     return {
       pollMs,
+      patienceMs: Math.min(LONGEST_PATIENCE_MS, Math.max(PATIENCE_MS, 1.5 * this.#tookMs)),
       // After a failure the first answer comes at once, so that the state is told soon.
       holdMs: isWhole || this.#contact !== "Following" ? 0 : Math.min(pollMs, this.#longestHoldMs),
       limitMs: isWhole ? LONGEST_ANSWER_MS : tryMs,
       // Nobody may have taken what is asked in a silence. A whole account is much work.
-      dueMs: isSilent ? 0 : isWhole ? ANSWER_MS : Math.max(pollMs, this.#tookMs),
+      dueMs: isSilent ? 0 : isWhole ? ANSWER_MS : pollMs + this.#tookMs,
       // A whole account may fill the line for longer than a silence takes.
       endsInSilence: !isSilent && !isWhole,
     };
   }
 
+  /** An answer came after so long. It was held back to the end where it brought nothing, and else nobody knows for how long. */
+  took(ms: number, holdMs: number, isQuiet: boolean): void {
+    const leastMs = Math.max(0, ms - holdMs);
+    this.#tookMs = isQuiet ? leastMs : Math.max(leastMs, Math.min(this.#tookMs, ms));
+  }
+
   /** The answer is in the store. Gives how long to wait. */
-  answered(isTooSoon: boolean, tookMs = 0): number {
-    this.#tookMs = tookMs;
+  answered(isTooSoon: boolean): number {
     this.#contact = "Following";
     this.#failures = 0;
     this.#idle = isTooSoon ? this.#idle + 1 : 0;
