@@ -366,25 +366,25 @@ test("a homeserver that refuses the whole account too is not asked for it again 
   await loop.stop();
 });
 
-test("a failing homeserver is asked for news as soon as it answers something else, but once alone where that fails too", async () => {
+test("a failing homeserver is asked for news as soon as it answers something else, but not at each such answer", async () => {
   const loop = run();
-  const fail = async (): Promise<void> => {
-    polls.at(-1)?.fail(new HomeserverError({ kind: "Server", status: 502, message: "bad gateway" }));
-    network.answered(false);
-    await passes(0);
-  };
-  await passes(0);
-  await fail();
-  expect(polls).toHaveLength(1);
+  const failure = new HomeserverError({ kind: "Server", status: 502, message: "bad gateway" });
+  for (let failures = 0; failures < 10; failures += 1) {
+    while (polls.length <= failures) await passes(100);
+    polls[failures]?.fail(failure);
+  }
+  await passes(10_000);
+  expect(polls).toHaveLength(10);
   network.answered();
   await passes(0);
-  expect([polls.length, network.outages]).toEqual([2, 1]);
-  await fail();
-  network.answered();
-  await passes(0);
-  expect([polls.length, network.outages]).toEqual([2, 2]);
-  await passes(1000);
-  expect(polls).toHaveLength(3);
+  expect([polls.length, network.outages]).toEqual([11, 1]);
+  polls[10]?.fail(failure);
+  for (let second = 1; second <= 10; second += 1) {
+    await passes(1000);
+    network.answered();
+    if (second === 5) expect(polls).toHaveLength(11);
+  }
+  expect([polls.length, network.outages]).toEqual([12, 2]);
   await loop.stop();
 });
 

@@ -65,8 +65,6 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
   let answeredAt = Number.NEGATIVE_INFINITY;
   /** Why the last request failed; none after an answer. */
   let failure: string | undefined;
-  /** What fails before this was asked early, as something else was answered. */
-  let earlyUntil = 0;
 
   let state: SyncState = "Idle";
   const setState = (next: SyncState): void => {
@@ -119,14 +117,15 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     // What fails after an outage is often something else than the outage.
     if (reason !== failure) log.warn("a sync failed", { error });
     failure = reason;
-    const wasEarly = !isOffline && performance.now() < earlyUntil;
-    const waitMs = pace.failed(error, wasEarly);
-    earlyUntil = performance.now() + waitMs / 2;
+    const waitMs = pace.failed(error);
     setState(!isOffline ? "Error" : network.isTrusted ? "Offline" : "Untrusted");
     // What stands before a homeserver may answer for one that is out of reach.
     const isOut = error instanceof HomeserverError && error.mayBeDone;
     if (isOut) network.missed();
-    await (isOut && !wasEarly ? network.wait(waitMs, stopping.signal) : pause(waitMs, stopping.signal));
+    // One that answers others all the time and fails at this has a rest all the same.
+    const restMs = isOffline ? 0 : isOut ? waitMs / 4 : waitMs;
+    await pause(restMs, stopping.signal);
+    if (network.isOut) await network.wait(waitMs - restMs, stopping.signal);
   };
 
   const run = async (): Promise<void> => {

@@ -156,10 +156,10 @@ export class SyncPace {
     this.#failures = 0;
   }
 
-  /** Gives how long to wait: longer after each failure in a row, but for one that was asked for early. */
-  failed(error: unknown, wasEarly = false): number {
+  /** Gives how long to wait: longer after each failure in a row. */
+  failed(error: unknown): number {
     this.#contact = "Broken";
-    if (!wasEarly || this.#failures === 0) this.#failures += 1;
+    this.#failures += 1;
     this.#failedAt = performance.now();
     const isOffline = error instanceof HomeserverError && error.kind === "Network";
     return waitAfter(error, this.#failures, isOffline ? LONGEST_OFFLINE_WAIT_MS : undefined);

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRoom, followRows } from "../../testing/open-messages.ts";
 
 let kim: TestAccount;
@@ -26,6 +26,7 @@ async function signIn(account: TestAccount, folder = coreFolder(), homeserver = 
   return { app, session, folder };
 }
 
+const BAD_GATEWAY = { status: 502, body: "<h1>Bad Gateway</h1>" };
 const busyFor = (ms: number) => ({ status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: ms } });
 
 test("edits, answers, threads, reactions and polls keep their meaning in an encrypted room, after a restart too", async () => {
@@ -238,21 +239,27 @@ test("the devices of somebody who is only invited are asked for as a message to 
   await proxy.close();
 });
 
-test("who joins while there is no network reads what was written meanwhile", async () => {
+test.each<[outage: string, begin: (proxy: HomeserverProxy) => void]>([
+  ["there is no network", (proxy) => proxy.disconnect()],
+  ["the homeserver fails", (proxy) => proxy.intercept(() => BAD_GATEWAY)],
+  ["the homeserver swallows all", (proxy) => proxy.intercept(() => "Held")],
+])("who joins while %s reads what was written meanwhile", async (_, begin) => {
   const roomId = await kim.createRoom({ encrypted: true });
   const proxy = await openHomeserverProxy(inject("homeserver"));
   const theirs = await signIn(ada);
   const from = await followRoom((await signIn(kim, coreFolder(), proxy.address)).session, roomId);
   await from.timeline.composer().send("in the station");
   await from.reach((rows) => rows.at(-1)?.body === "in the station" && !rows.at(-1)?.isLocalEcho);
-  proxy.disconnect();
+  begin(proxy);
   await from.timeline.composer().send("on the train");
   await kim.invite(roomId, ada);
   await ada.join(roomId);
   await from.reach((rows) => rows.at(-1)?.sendFailure !== undefined);
   // The message would be through before the sync has told of anybody.
-  proxy.intercept((_, path) => (path.endsWith("/sync") ? "Late" : undefined));
+  const begun = performance.now();
+  proxy.intercept((_, path) => (path.endsWith("/sync") && performance.now() - begun < 3000 ? BAD_GATEWAY : undefined));
   proxy.connect();
+  await from.timeline.composer().retry(from.find("on the train").itemId);
   const to = await followRoom(theirs.session, roomId);
   await to.reach(() => to.texts().includes("on the train"));
   await proxy.close();
