@@ -510,7 +510,7 @@ test("a recovery key that changes on one device leaves the other where it was", 
   await network.close();
 });
 
-test("a recovery key is in force once it opens everything, and until the homeserver takes the next one", async () => {
+test("a recovery key is in force once it opens everything, and opens that until the next one is", async () => {
   const network = await openHomeserverProxy(inject("homeserver"));
   const refuse = (refused: RegExp): void =>
     network.intercept((method, path) =>
@@ -524,13 +524,50 @@ test("a recovery key is in force once it opens everything, and until the homeser
   await expect(ada.call("GET", inForce)).rejects.toThrow("404");
   network.intercept(undefined);
   const key = await first.session.setUpRecovery();
-  refuse(/\/m\.secret_storage\.key\./);
-  await expect(first.session.changeRecoveryKey()).rejects.toThrow();
+  await first.session.recoveryKeySaved();
+  for (const refused of [/\.key\./, /\.master$/, /\.megolm_backup\.v1$/, /\.default_key$/]) {
+    refuse(refused);
+    await expect(first.session.changeRecoveryKey()).rejects.toThrow();
+  }
   const second = await device(ada);
   await second.reach("Incomplete");
   await second.session.recover(key);
   await second.reach("Enabled");
   await network.close();
+});
+
+test("a saved recovery key opens everything until the next one is saved, and nothing from then on", async () => {
+  const first = await device(ada);
+  await first.reach("Disabled");
+  const saved = await first.session.setUpRecovery();
+  await first.session.recoveryKeySaved();
+  const unsaved = await first.session.changeRecoveryKey();
+  // The new one was on the screen of a computer that is gone.
+  await first.app.close();
+  const second = await device(ada);
+  await second.reach("Incomplete");
+  await second.session.recover(saved);
+  await second.reach("Disabled");
+  const next = await second.session.setUpRecovery();
+  await second.session.recoveryKeySaved();
+  const secrets = [
+    "cross_signing.master",
+    "cross_signing.self_signing",
+    "cross_signing.user_signing",
+    "megolm_backup.v1",
+  ];
+  const keysOf = async (name: string): Promise<number> => {
+    const path = `/user/${ada.userId}/account_data/m.${name}`;
+    return Object.keys((await ada.call<{ encrypted: object }>("GET", path)).encrypted).length;
+  };
+  await expect.poll(() => Promise.all(secrets.map(keysOf))).toEqual([1, 1, 1, 1]);
+  const third = await device(ada);
+  await third.reach("Incomplete");
+  for (const earlier of [saved, unsaved]) {
+    expect(await failureKind(third.session.recover(earlier))).toBe("WrongRecoveryKey");
+  }
+  await third.session.recover(next);
+  await third.reach("Enabled");
 });
 
 test.each([
@@ -572,7 +609,8 @@ test("a recovery key that was on the screen when the app ended is one that nobod
   const second = await nextRun();
   await second.reach("Disabled");
   expect(second.steps).toEqual([{ kind: "Checking" }, { kind: "SetUp" }]);
-  network.intercept((method) => (method === "PUT" ? { status: 500, body: {} } : undefined));
+  // The key that nobody has is still in force.
+  network.intercept((_, path) => (path.endsWith(".default_key") ? { status: 500, body: {} } : undefined));
   await expect(second.session.setUpRecovery()).rejects.toThrow();
   network.intercept(undefined);
   await second.app.close();

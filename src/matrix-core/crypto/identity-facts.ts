@@ -9,7 +9,7 @@ import type { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
-import { BACKUP_SECRET, DEFAULT_KEY, descriptionOf, IDENTITY_SECRETS } from "./secret-storage.ts";
+import { BACKUP_SECRET, DEFAULT_KEY, descriptionOf, IDENTITY_SECRETS, SECRETS } from "./secret-storage.ts";
 import { isKeyLost } from "./unsaved-key.ts";
 
 /**
@@ -183,9 +183,11 @@ export function recoveryKeyId(rooms: RoomStore): string | undefined {
   return text(rooms.accountData(0, DEFAULT_KEY)?.key);
 }
 
-/** The ids of the recovery keys that open the key backup, of which the one in use need not be any. */
-export const backupKeyIds = (rooms: RoomStore): readonly string[] =>
-  Object.keys(record(rooms.accountData(0, BACKUP_SECRET)?.encrypted) ?? {});
+/** The ids of the recovery keys that still open something beside the one in use. */
+export function earlierKeyIds(rooms: RoomStore): readonly string[] {
+  const ids = SECRETS.flatMap((name) => Object.keys(record(rooms.accountData(0, name)?.encrypted) ?? {}));
+  return [...new Set(ids)].filter((id) => id !== recoveryKeyId(rooms));
+}
 
 const isBehind = (rooms: RoomStore, secret: string, keyId: string | undefined): boolean =>
   keyId !== undefined && record(rooms.accountData(0, secret)?.encrypted)?.[keyId] !== undefined;

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { Logger } from "../../shared/log.ts";
+import { allEnded } from "../at-once.ts";
 import { type HomeserverError, whereRefusedForGood } from "../session/homeserver-error.ts";
 import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
@@ -11,10 +12,11 @@ import type { IdentityFacts } from "./recovery-state.ts";
 import {
   BACKUP_SECRET,
   describeKey,
-  IDENTITY_SECRETS,
   PATIENCE,
   putInForce,
   type RecoveryKey,
+  SECRETS,
+  sealedSecret,
   sealSecret,
 } from "./secret-storage.ts";
 import { keepUnsavedKey, loseUnsavedKey } from "./unsaved-key.ts";
@@ -34,29 +36,14 @@ export async function beginBackup(crypto: SdkCrypto, context: SessionContext): P
   await askAgain(begin, { ...PATIENCE, closing: context.closing }).catch(whereRefusedForGood(goWithout));
 }
 
+async function heldBackupKey(crypto: SdkCrypto, { homeserver }: SessionContext): Promise<string | undefined> {
+  return (await heldKeyOf(crypto, await newestBackup(crypto, homeserver)))?.toBase64();
+}
+
 /** Puts the key backup's key behind a recovery key, if this device has it. */
 export async function sealBackupKey(crypto: SdkCrypto, context: SessionContext, key: RecoveryKey): Promise<void> {
-  const backupKey = await heldKeyOf(crypto, await newestBackup(crypto, context.homeserver));
-  if (backupKey) await sealSecret(context, key, BACKUP_SECRET, backupKey.toBase64());
-}
-
-/** Puts all that this device holds of the account's keys behind a recovery key. */
-async function sealAll(crypto: SdkCrypto, context: SessionContext, key: RecoveryKey): Promise<void> {
-  const { masterKey, self_signing_key, userSigningKey } = (await crypto.olmMachine.exportCrossSigningKeys()) ?? {};
-  const identity = [masterKey, self_signing_key, userSigningKey];
-  await allEnded([
-    sealBackupKey(crypto, context, key),
-    ...IDENTITY_SECRETS.map(async (name, index) => {
-      const secret = identity[index];
-      if (secret !== undefined) await sealSecret(context, key, name, secret);
-    }),
-  ]);
-}
-
-/** What fails is told once nothing is on its way any more: it would write over the next try. */
-async function allEnded(works: readonly Promise<void>[]): Promise<void> {
-  const failure = (await Promise.allSettled(works)).find((outcome) => outcome.status === "rejected");
-  if (failure) throw failure.reason;
+  const [sealed, secret] = await Promise.all([sealedSecret(context, BACKUP_SECRET), heldBackupKey(crypto, context)]);
+  if (secret !== undefined) await sealSecret(context, key, BACKUP_SECRET, secret, sealed);
 }
 
 /**
@@ -64,8 +51,8 @@ async function allEnded(works: readonly Promise<void>[]): Promise<void> {
  * homeserver's key backup stands. A new one begins where this device can't open that: whoever saved the recovery key would be
  * asked for another one.
  *
- * The recovery key before it opens everything until all is there that the homeserver could refuse, and the new one is in force
- * once it does.
+ * The new key is in force once it opens everything. The one before it opens what it did until the reader says that they have
+ * the new one, and `retireKeys` ends that: the app can end at any step, and a homeserver refuse any.
  */
 export async function newRecovery(
   crypto: SdkCrypto,
@@ -77,8 +64,15 @@ export async function newRecovery(
   if (encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
   const key: RecoveryKey = { id: randomUUID(), key: privateKey };
   const needsBackup = backup !== "Used" && backup !== "NotOffered";
-  await allEnded([describeKey(context, key), ...(needsBackup ? [beginBackup(crypto, context)] : [])]);
-  await sealAll(crypto, context, key);
+  const sealed = SECRETS.map((name) => sealedSecret(context, name));
+  await allEnded([describeKey(context, key), needsBackup && beginBackup(crypto, context), ...sealed]);
+  const { masterKey, self_signing_key, userSigningKey } = (await crypto.olmMachine.exportCrossSigningKeys()) ?? {};
+  const held = [masterKey, self_signing_key, userSigningKey, await heldBackupKey(crypto, context)];
+  const seal = async (name: string, index: number): Promise<void> => {
+    const secret = held[index];
+    if (secret !== undefined) await sealSecret(context, key, name, secret, (await sealed[index]) ?? {});
+  };
+  await allEnded(SECRETS.map(seal));
   keepUnsavedKey(own, key.id);
   // Of the device's signature and the backup, which may both be new.
   const learning = learnIdentity(crypto, userId).catch(() => undefined);

@@ -7,7 +7,7 @@ import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { backupKeyIds, NO_IDENTITIES, newestBackup, noteBackupOpened, OUTDATED_RECOVERY } from "./identity-facts.ts";
+import { earlierKeyIds, NO_IDENTITIES, newestBackup, noteBackupOpened, OUTDATED_RECOVERY } from "./identity-facts.ts";
 import { takeIdentity } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { beginBackup, sealBackupKey } from "./new-recovery.ts";
@@ -20,6 +20,7 @@ import {
   openSecret,
   type RecoveryKey,
 } from "./secret-storage.ts";
+import { loseUnsavedKey } from "./unsaved-key.ts";
 
 const log = new Logger("matrix-core/crypto/recovering");
 
@@ -135,11 +136,14 @@ export function recovering(
     const { id, isInUse, isMarked } = found;
     const [{ hasIdentity, holdsIdentity, isVerified, backup }, backupSecret, ...secrets] = await Promise.all([
       watch.check(),
-      ...[BACKUP_SECRET, ...IDENTITY_SECRETS].map((name) => openSecret(homeserver, found, name)),
+      ...[BACKUP_SECRET, ...IDENTITY_SECRETS].map((name) => openSecret(context, found, name)),
     ]);
     const wantsIdentity = hasIdentity && !(holdsIdentity && isVerified);
     const opensIdentity = wantsIdentity && (await openIdentity(crypto, secrets));
     if (wantsIdentity && isInUse && isMarked) keepValue(own, OUTDATED_RECOVERY, opensIdentity ? undefined : id);
+    // One that was saved would have ended this one: the app ended while it was on the screen of a device that is gone.
+    const inUse = text((await dataOf(DEFAULT_KEY)).key);
+    if (opensIdentity && !isInUse && inUse !== undefined) loseUnsavedKey(own, inUse);
     let opensBackup = await openBackupBySecret(backupSecret);
     // Many made a passphrase for the backup first and took it for the recovery key later.
     if (!opensBackup && (await openBackup(typed))) {
@@ -161,11 +165,11 @@ export function recovering(
   };
 
   /**
-   * Which of the account's recovery keys was typed: the one in use, or one before it that still opens the key backup.
+   * Which of the account's recovery keys was typed: the one in use, or one before it that still opens something.
    */
   const recoveryKeyOf = async (typed: string): Promise<TypedKey | undefined> => {
     const inUse = text((await dataOf(DEFAULT_KEY)).key);
-    for (const id of new Set([...(inUse === undefined ? [] : [inUse]), ...backupKeyIds(rooms).slice(0, MOST_KEYS)])) {
+    for (const id of new Set([...(inUse === undefined ? [] : [inUse]), ...earlierKeyIds(rooms).slice(0, MOST_KEYS)])) {
       const description = await dataOf(descriptionOf(id));
       // Without a mark of its key anybody can have written how that is made, in a way that lets them guess the words.
       const isMarked = description.mac !== undefined;

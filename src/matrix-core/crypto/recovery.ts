@@ -1,18 +1,20 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
+import { openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { judgeBackup, NO_IDENTITIES, WANTS_APPROVAL } from "./identity-facts.ts";
+import { earlierKeyIds, judgeBackup, NO_IDENTITIES, recoveryKeyId, WANTS_APPROVAL } from "./identity-facts.ts";
 import { startIdentityReset } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { newRecovery } from "./new-recovery.ts";
 import { signDevice } from "./own-device.ts";
 import { recovering } from "./recovering.ts";
 import { type IdentityFacts, needsBackupKey, refusalOf } from "./recovery-state.ts";
+import { DEFAULT_KEY, retireKeys } from "./secret-storage.ts";
 import { forgetUnsavedKey } from "./unsaved-key.ts";
 
 const log = new Logger("matrix-core/crypto/recovery");
@@ -36,7 +38,7 @@ export function recoveryOperations(
   watch: IdentityWatch,
   typedPassword: () => string | undefined,
 ) {
-  const { own, closing, deviceId } = context;
+  const { own, rooms, turns, closing, deviceId } = context;
 
   /** Thousands of keys take a while; messages open as they come. What a close or a kill breaks off begins anew at a start. */
   const restoreInBackground = async (crypto: SdkCrypto): Promise<void> => {
@@ -60,10 +62,15 @@ export function recoveryOperations(
   });
 
   const makeRecovery = async (backup: IdentityFacts["backup"]): Promise<string> => {
-    const recoveryKey = await newRecovery(await link.crypto(), context, backup);
+    const crypto = await link.crypto();
+    const recoveryKey = await turns.run(DEFAULT_KEY, () => newRecovery(crypto, context, backup));
     await watch.look().catch(() => undefined);
     return recoveryKey;
   };
+
+  const retirement = openErrands<{ readonly keyIds: readonly string[] }>(context, "earlier-recovery-keys", {
+    work: ({ keyIds }, errand) => turns.run(DEFAULT_KEY, () => retireKeys(errand.context, keyIds)),
+  });
 
   /** Makes the account's first identity with its recovery; gives nothing when the reader has to approve it themselves. */
   const makeFirstIdentity = async ({ backup }: IdentityFacts): Promise<string | undefined> => {
@@ -120,8 +127,15 @@ export function recoveryOperations(
       return setUp(await watch.check());
     },
 
+    /** From here on the keys before it open nothing any more: one of them may have been stolen. */
     async recoveryKeySaved(): Promise<void> {
-      forgetUnsavedKey(own);
+      own.durably(() => {
+        const saved = forgetUnsavedKey(own);
+        // Another device may have changed the key since, and nobody may have that one yet.
+        if (saved === undefined || saved !== recoveryKeyId(rooms)) return;
+        const keyIds = earlierKeyIds(rooms);
+        if (keyIds.length > 0) void retirement.runInBackground({ keyIds });
+      });
     },
 
     async changeRecoveryKey(): Promise<string> {

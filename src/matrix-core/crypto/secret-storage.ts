@@ -1,11 +1,10 @@
 import { Logger } from "../../shared/log.ts";
 import { type Content, record, text } from "../matrix-event.ts";
-import type { Questions } from "../session/homeserver.ts";
 import { whereRefused } from "../session/homeserver-error.ts";
 import { sdk } from "../session/sdk.ts";
-import type { SessionContext } from "../session/session-context.ts";
+import type { SessionContext, WritingContext } from "../session/session-context.ts";
 import { askAgain } from "../session/wait-after.ts";
-import { takeOwnAccountData } from "../sync/own-step.ts";
+import { changeAccountData, takeOwnAccountData } from "../sync/own-step.ts";
 
 const log = new Logger("matrix-core/crypto/secret-storage");
 
@@ -16,6 +15,7 @@ export const IDENTITY_SECRETS = [
   "m.cross_signing.user_signing",
 ] as const;
 export const BACKUP_SECRET = "m.megolm_backup.v1";
+export const SECRETS = [...IDENTITY_SECRETS, BACKUP_SECRET] as const;
 /** Names the recovery key in use. */
 export const DEFAULT_KEY = "m.secret_storage.default_key";
 /** Says how a recovery key is known again. */
@@ -58,25 +58,49 @@ export async function isDescribed(key: Uint8Array<ArrayBuffer>, { algorithm, iv,
 export const putInForce = (context: Storage, { id }: RecoveryKey): Promise<void> =>
   put(context, DEFAULT_KEY, { key: id });
 
-/** Puts a secret behind a recovery key, and behind no other any more. */
+/** How a secret lies behind each of the account's recovery keys, by their ids. */
+export async function sealedSecret({ homeserver, closing }: Storage, name: string): Promise<Content> {
+  const ask = (): Promise<Content> => homeserver.accountData(name).catch(whereRefused(["NotFound"], () => ({})));
+  const { encrypted } = await askAgain(ask, { ...PATIENCE, closing });
+  return record(encrypted) ?? {};
+}
+
+/** Puts a secret behind a recovery key, beside how it lies behind others: those are what somebody has until this one counts. */
 export async function sealSecret(
   context: Storage,
   { id, key }: RecoveryKey,
   name: string,
   secret: string,
+  sealed: Content,
 ): Promise<void> {
   const { encryptAESSecretStorageItem } = await sdk();
-  await put(context, name, { encrypted: { [id]: await encryptAESSecretStorageItem(secret, key, name) } });
+  await put(context, name, { encrypted: { ...sealed, [id]: await encryptAESSecretStorageItem(secret, key, name) } });
+}
+
+/** Has recovery keys open nothing any more, but for one that is in force, and for what lies behind no other. */
+export async function retireKeys(context: WritingContext, keyIds: readonly string[]): Promise<void> {
+  const { key: inForce } = await context.homeserver.accountData(DEFAULT_KEY);
+  const stays = ([id]: [string, unknown]): boolean => id === inForce || !keyIds.includes(id);
+  await Promise.all(
+    SECRETS.map((name) =>
+      changeAccountData(context, name, (content) => {
+        const sealed = Object.entries(record(content.encrypted) ?? {});
+        const left = sealed.filter(stays);
+        return left.length === 0 || left.length === sealed.length
+          ? undefined
+          : { ...content, encrypted: Object.fromEntries(left) };
+      }),
+    ),
+  );
 }
 
 /** Gives a secret from behind a recovery key, if it is there. */
 export async function openSecret(
-  homeserver: Questions,
+  context: Storage,
   { id, key }: RecoveryKey,
   name: string,
 ): Promise<string | undefined> {
-  const { encrypted } = await homeserver.accountData(name).catch(whereRefused(["NotFound"], (): Content => ({})));
-  const sealed = record(encrypted)?.[id];
+  const { [id]: sealed } = await sealedSecret(context, name);
   if (sealed === undefined) return undefined;
   const { decryptAESSecretStorageItem } = await sdk();
   try {

@@ -12,26 +12,32 @@ interface UnsavedKey {
   readonly run?: string;
   /** Its id. */
   readonly made: string;
+  /** The ids of those before it that nobody has either: one of them is in force until this one is. */
+  readonly before?: readonly string[];
 }
 
 /** Kept from before a new recovery key is in force until the reader says that it is saved. */
-export function keepUnsavedKey(own: Database, made: string): void {
-  const key: UnsavedKey = { run: THIS_RUN, made };
-  own.durably(() => keepValue(own, UNSAVED, key));
+export const keepUnsavedKey = (own: Database, made: string): void => keep(own, { run: THIS_RUN, made });
+
+/** Nobody gets to see this key. It may be in force all the same. */
+export const loseUnsavedKey = (own: Database, made: string): void => keep(own, { made });
+
+function keep(own: Database, key: UnsavedKey): void {
+  const last = keptValue<UnsavedKey>(own, UNSAVED);
+  const before = [...(last?.before ?? []), ...(last ? [last.made] : [])].filter((id) => id !== key.made);
+  own.durably(() => keepValue(own, UNSAVED, { ...key, before }));
 }
 
-/** The new key can't be shown. The homeserver may have taken it all the same. */
-export function loseUnsavedKey(own: Database, made: string): void {
-  const key: UnsavedKey = { made };
-  keepValue(own, UNSAVED, key);
-}
-
-export function forgetUnsavedKey(own: Database): void {
+/** Gives the id of the key that the reader has from now on. */
+export function forgetUnsavedKey(own: Database): string | undefined {
+  const key = keptValue<UnsavedKey>(own, UNSAVED);
   own.durably(() => keepValue(own, UNSAVED, undefined));
+  return key?.made;
 }
 
 /** Whether nobody has the recovery key that is in force: the app ended while it was on the screen. */
 export function isKeyLost(own: Database, keyId: string | undefined): boolean {
   const key = keptValue<UnsavedKey>(own, UNSAVED);
-  return key !== undefined && key.run !== THIS_RUN && key.made === keyId;
+  if (key === undefined || keyId === undefined) return false;
+  return key.made === keyId ? key.run !== THIS_RUN : key.before?.includes(keyId) === true;
 }
