@@ -80,9 +80,11 @@ export async function startIdentityReset(
     keepValue(own, OUTDATED_RECOVERY, true);
     await insist(async () => {
       await askForDevices(crypto, [userId]);
-      await takeIdentity(crypto, deviceId, identity.privateKeys);
+      await takeIdentity(crypto, identity.privateKeys);
+      // The signature may be refused, and come later.
+      keepNewIdentity(context, undefined);
+      await signDevice(crypto, deviceId);
     });
-    keepNewIdentity(context, undefined);
     isTaken = true;
   };
 
@@ -160,7 +162,10 @@ export async function takeLeftIdentity(context: SessionContext, link: CryptoLink
     const crypto = await link.crypto();
     await askForDevices(crypto, [userId]);
     const keys = vault.openJson<PrivateKeys>(NEW_IDENTITY, Buffer.from(sealed, "base64"));
-    const isTaken = await importIdentity(crypto, keys).catch(() => false);
+    const isTaken = await takeIdentity(crypto, keys).then(
+      () => true,
+      () => false,
+    );
     if (isTaken) keepValue(own, OUTDATED_RECOVERY, true);
     keepNewIdentity(context, undefined);
     if (isTaken) await signDevice(crypto, deviceId);
@@ -169,20 +174,13 @@ export async function takeLeftIdentity(context: SessionContext, link: CryptoLink
   }
 }
 
-/** Says whether these are the keys of the identity that the account has. */
-async function importIdentity(
+/** Makes the account's identity, of which the homeserver has just told, this device's own; fails where the keys are another one's. */
+export async function takeIdentity(
   { olmMachine }: SdkCrypto,
   { masterKey, self_signing_key, userSigningKey }: PrivateKeys,
-): Promise<boolean> {
+): Promise<void> {
   const taken = await olmMachine.importCrossSigningKeys(masterKey, self_signing_key, userSigningKey);
-  return taken.hasMaster && taken.hasSelfSigning && taken.hasUserSigning;
-}
-
-/**
- * Makes the account's identity, of which the homeserver has just told, this device's own and signs the device with it; fails
- * where the keys are another one's.
- */
-export async function takeIdentity(crypto: SdkCrypto, deviceId: string, keys: PrivateKeys): Promise<void> {
-  if (!(await importIdentity(crypto, keys))) throw new Error("the new identity was not taken over");
-  await signDevice(crypto, deviceId);
+  if (!taken.hasMaster || !taken.hasSelfSigning || !taken.hasUserSigning) {
+    throw new Error("the new identity was not taken over");
+  }
 }

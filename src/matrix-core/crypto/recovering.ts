@@ -11,6 +11,7 @@ import { earlierKeyIds, NO_IDENTITIES, newestBackup, noteBackupOpened, OUTDATED_
 import { takeIdentity } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { beginBackup, sealBackupKey } from "./new-recovery.ts";
+import { signDevice } from "./own-device.ts";
 import {
   BACKUP_SECRET,
   DEFAULT_KEY,
@@ -112,7 +113,8 @@ export function recovering(
     if (secrets.includes(undefined)) return false;
     const [masterKey, self_signing_key, userSigningKey] = secrets;
     try {
-      await takeIdentity(crypto, deviceId, { masterKey, self_signing_key, userSigningKey });
+      await takeIdentity(crypto, { masterKey, self_signing_key, userSigningKey });
+      await signDevice(crypto, deviceId);
       return true;
     } catch (error) {
       if (isRequestFailure(error)) throw homeserverError(error);

@@ -280,8 +280,10 @@ test("asks for no key of a key backup whose making broke off", async () => {
   expect(steps).toEqual([{ kind: "SetUp" }, { kind: "Passed" }]);
 });
 
-test("signs its device with a new identity also where that failed at first", async () => {
-  const session = await signIn(ada, proxy.address);
+test("signs its device with a new identity also where that failed at first, and keeps the recovery from then on", async () => {
+  const folder = newFolder();
+  const app = await folder.open();
+  const session = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
   await stepOf(session)({ kind: "SetUp" });
   proxy.intercept((_, path) =>
     path.endsWith("/signatures/upload") ? { status: 403, body: { errcode: "M_FORBIDDEN" } } : undefined,
@@ -289,7 +291,15 @@ test("signs its device with a new identity also where that failed at first", asy
   await expect(session.setUpRecovery()).rejects.toThrow();
   proxy.intercept(undefined);
   await session.setUpRecovery();
+  await session.recoveryKeySaved();
   expect(await session.devices()).toContainEqual(expect.objectContaining({ isThisDevice: true, isVerified: true }));
+  await app.close();
+  const again = (await (await folder.open()).restore()) as CoreSession;
+  let status: unknown;
+  again.followRecovery((next) => {
+    status = next;
+  });
+  await expect.poll(() => status).toBe("Enabled");
 });
 
 test("sets recovery up only where others can write to the device from then on, and find it signed", async () => {
