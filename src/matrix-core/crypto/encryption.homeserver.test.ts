@@ -570,6 +570,24 @@ test("a saved recovery key opens everything until the next one is saved, and not
   await third.reach("Enabled");
 });
 
+test("a recovery key does not count as that of a key backup which was begun after it, and never got behind one", async () => {
+  const network = await openHomeserverProxy(inject("homeserver"));
+  const first = await device(ada, network.address);
+  await first.reach("Disabled");
+  await first.session.setUpRecovery();
+  await first.session.recoveryKeySaved();
+  const { version } = await ada.call<{ version: string }>("GET", "/room_keys/version");
+  await ada.call("DELETE", `/room_keys/version/${version}`);
+  network.intercept((method, path) =>
+    method === "PUT" && path.endsWith("/m.megolm_backup.v1") ? { status: 500, body: {} } : undefined,
+  );
+  await expect(first.session.changeRecoveryKey()).rejects.toThrow();
+  await first.app.close();
+  const again = watch((await (await first.folder.open()).restore()) as CoreSession);
+  await again.reach("Disabled");
+  await network.close();
+});
+
 test.each([
   ["never took", /\/m\.secret_storage\.key\./],
   ["took before another device made the next", /\/m\.cross_signing\.master$/],

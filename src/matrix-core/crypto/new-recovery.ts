@@ -7,7 +7,14 @@ import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { askAgain } from "../session/wait-after.ts";
 import { keepValue } from "../storage/kept-values.ts";
-import { heldKeyOf, judgeBackup, learnIdentity, newestBackup, OUTDATED_RECOVERY } from "./identity-facts.ts";
+import {
+  heldKeyOf,
+  judgeBackup,
+  learnIdentity,
+  newestBackup,
+  noteBackupOpened,
+  OUTDATED_RECOVERY,
+} from "./identity-facts.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
 import {
   BACKUP_SECRET,
@@ -33,6 +40,8 @@ export async function beginBackup(crypto: SdkCrypto, context: SessionContext): P
     log.warn("the homeserver takes no key backup", { error });
     await judgeBackup(context, "NotOffered");
   };
+  // What lies behind the recovery key is the one before it, until this one's key does.
+  noteBackupOpened(context, false);
   await askAgain(begin, { ...PATIENCE, closing: context.closing }).catch(whereRefusedForGood(goWithout));
 }
 
