@@ -141,20 +141,22 @@ export async function judgeBackup(
 /** How the homeserver's newest key backup stands to this device. */
 async function backupState(
   crypto: SdkCrypto,
-  { homeserver, own, rooms }: Pick<SessionContext, "homeserver" | "own" | "rooms">,
+  { homeserver, own, rooms, userId, deviceId }: SessionContext,
 ): Promise<IdentityFacts["backup"]> {
   const newest = await newestBackup(crypto, homeserver);
-  const { isOffered, version, count } = newest;
+  const { isOffered, version, count, about } = newest;
   if (!isOffered) return "NotOffered";
   // Also a backup whose key isn't here is active, where somebody signed it whom the reader trusts.
   const isActive = version !== undefined && (await crypto.getActiveSessionBackupVersion()) === version;
-  if (isActive && (await heldKeyOf(crypto, newest))) return "Used";
+  const key = await heldKeyOf(crypto, newest);
+  if (isActive && key) return "Used";
   const verdict = keptValue<BackupVerdict>(own, BACKUP_VERDICT);
   if (verdict && verdict.version === version) return verdict.state;
   if (version === undefined) return "None";
   if (opensBackup(own, rooms)) return "Locked";
-  // Nobody ever got the key of one whose making broke off, and nothing lies in it.
-  return count === 0 ? "None" : "Apart";
+  // Nobody ever got the key of one whose making broke off. Nothing lies in it but what this device wrote there, if it is its own.
+  const isOwn = record(record(about.signatures)?.[userId])?.[`ed25519:${deviceId}`] !== undefined;
+  return count === 0 || (isOwn && !key) ? "None" : "Apart";
 }
 
 /** The key that opens a backup, if it is on this device. */

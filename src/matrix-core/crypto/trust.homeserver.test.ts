@@ -280,6 +280,33 @@ test("asks for no key of a key backup whose making broke off", async () => {
   expect(steps).toEqual([{ kind: "SetUp" }, { kind: "Passed" }]);
 });
 
+test("asks for no key of a key backup whose making the app's end broke off, though it has written there since", async () => {
+  const folder = newFolder();
+  const roomId = await ada.createRoom({ encrypted: true });
+  const app = await folder.open();
+  const session = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
+  await stepOf(session)({ kind: "SetUp" });
+  const room = await followRoom(session, roomId);
+  await room.timeline.composer().send("hello");
+  await room.reach((rows) => rows.some(({ body, isLocalEcho }) => body === "hello" && !isLocalEcho));
+  proxy.intercept((method, path) =>
+    method === "POST" && path.endsWith("/room_keys/version") ? "Unanswered" : undefined,
+  );
+  const cutShort = expect(session.setUpRecovery()).rejects.toThrow();
+  const backup = () => ada.call("GET", "/room_keys/version").catch(() => undefined);
+  await expect.poll(backup).toMatchObject({ count: 0 });
+  await app.close();
+  await cutShort;
+  proxy.intercept(undefined);
+  const next = await folder.open();
+  await stepOf((await next.restore()) as CoreSession)({ kind: "SetUp" });
+  await next.close();
+  expect(await backup()).toMatchObject({ count: 1 });
+  const again = (await (await folder.open()).restore()) as CoreSession;
+  await stepOf(again)({ kind: "SetUp" });
+  expect(await again.setUpRecovery()).toMatch(/^E/);
+});
+
 test("signs its device with a new identity also where that failed at first, and keeps the recovery from then on", async () => {
   const folder = newFolder();
   const app = await folder.open();
