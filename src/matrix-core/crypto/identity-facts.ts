@@ -30,6 +30,9 @@ export const NO_IDENTITIES = "crypto/no-identities";
  */
 const OUTDATED_BACKUP_KEY = "crypto/outdated-backup-key";
 
+/** Kept of the key backup that has this device's keys: its version. */
+const BACKED_UP_TO = "crypto/backed-up-to";
+
 /** Kept of a key backup that is as good as none. */
 const BACKUP_VERDICT = "crypto/backup-verdict";
 
@@ -44,15 +47,34 @@ interface BackupVerdict {
  * Has the encryption layer learn from the homeserver what `readIdentityFacts` tells; says whether the account has an identity.
  * Fails without a network.
  */
-export async function learnIdentity(crypto: SdkCrypto, userId: string): Promise<boolean> {
+export async function learnIdentity(
+  crypto: SdkCrypto,
+  { own, userId }: Pick<SessionContext, "own" | "userId">,
+): Promise<boolean> {
   const { UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
   const { id, type, body } = crypto.olmMachine.queryKeysForUsers([new UserId(userId)]);
   const [answer] = await Promise.all([
     crypto.outgoingRequestProcessor.requestWithRetry("POST", "/_matrix/client/v3/keys/query", {}, body),
-    crypto.checkKeyBackupAndEnable(),
+    turnToNewestBackup(crypto, own),
   ]);
   await crypto.olmMachine.markRequestAsSent(id, type, answer);
   return record(JSON.parse(answer).master_keys)?.[userId] !== undefined;
+}
+
+/**
+ * Hands this device's keys to the newest key backup, where it may. The library keeps of each key that it is backed up, but not
+ * in which backup: one that was begun while the app was closed would never get those that lay in the one before it.
+ */
+async function turnToNewestBackup(crypto: SdkCrypto, own: Database): Promise<void> {
+  await crypto.checkKeyBackupAndEnable();
+  const version = await crypto.getActiveSessionBackupVersion();
+  const before = keptValue<string>(own, BACKED_UP_TO);
+  if (version === null || version === before) return;
+  if (before !== undefined) {
+    await crypto.olmMachine.disableBackup();
+    await crypto.checkKeyBackupAndEnable();
+  }
+  keepValue(own, BACKED_UP_TO, version);
 }
 
 /**

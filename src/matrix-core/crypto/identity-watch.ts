@@ -61,7 +61,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   const look = async (): Promise<IdentityFacts> => {
     const crypto = await link.crypto();
     const asks = !learnt;
-    learnt ??= learnIdentity(crypto, context.userId);
+    learnt ??= learnIdentity(crypto, context);
     const answers = Promise.all([learnt, crypto.backupManager.keyBackupCheckInProgress]);
     const [hasIdentity] = await answers.catch((error: unknown) => {
       learnt = undefined;

@@ -68,7 +68,7 @@ export async function newRecovery(
   context: SessionContext,
   backup: IdentityFacts["backup"],
 ): Promise<string> {
-  const { own, userId } = context;
+  const { own } = context;
   const { privateKey, encodedPrivateKey } = await crypto.createRecoveryKeyFromPassphrase();
   if (encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
   const key: RecoveryKey = { id: randomUUID(), key: privateKey };
@@ -84,7 +84,7 @@ export async function newRecovery(
   await allEnded(SECRETS.map(seal));
   keepUnsavedKey(own, key.id);
   // Of the device's signature and the backup, which may both be new.
-  const learning = learnIdentity(crypto, userId).catch(() => undefined);
+  const learning = learnIdentity(crypto, context).catch(() => undefined);
   try {
     await putInForce(context, key);
   } catch (error) {

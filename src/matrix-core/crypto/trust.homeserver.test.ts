@@ -307,6 +307,33 @@ test("asks for no key of a key backup whose making the app's end broke off, thou
   expect(await again.setUpRecovery()).toMatch(/^E/);
 });
 
+test.each([
+  ["deleted it", false],
+  ["reset the identity and began another one", true],
+])("a key backup gets all keys, also those that lay in the one before it when another device %s", async (_, resets) => {
+  const folder = newFolder();
+  const roomId = await ada.createRoom({ encrypted: true });
+  const app = await folder.open();
+  const session = await app.loginWithPassword(inject("homeserver"), ada.userName, ada.password);
+  await stepOf(session)({ kind: "SetUp" });
+  await session.setUpRecovery();
+  await session.recoveryKeySaved();
+  await (await followRoom(session, roomId)).timeline.composer().send("hello");
+  const backup = () => ada.call<{ version: string }>("GET", "/room_keys/version");
+  await expect.poll(backup).toMatchObject({ count: 1 });
+  await app.close();
+  let key: string | undefined;
+  if (resets) key = await (await (await signIn(ada)).resetIdentity()).finish(ada.password);
+  else await ada.call("DELETE", `/room_keys/version/${(await backup()).version}`);
+  const next = await folder.open();
+  const again = (await next.restore()) as CoreSession;
+  const told = resets ? "Incomplete" : "Disabled";
+  await new Promise<void>((resolve) => again.followRecovery((status) => status === told && resolve()));
+  await (key === undefined ? again.setUpRecovery() : again.recover(key));
+  await next.close();
+  expect(await backup()).toMatchObject({ count: 1 });
+});
+
 test("signs its device with a new identity also where that failed at first, and keeps the recovery from then on", async () => {
   const folder = newFolder();
   const app = await folder.open();
