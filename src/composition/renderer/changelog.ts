@@ -7,7 +7,7 @@ export const bundledChangelog = `# Changelog
 
 What each version of Talvero brought.
 
-## 0.1.0 - 2027-01-02
+## 0.1.0 - 2027-01-03
 
 The first version.
 
