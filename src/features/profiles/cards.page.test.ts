@@ -164,25 +164,22 @@ test("a message that is late leads nobody away from somebody else's card", async
   await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
 });
 
-test("a conversation that is ready late closes nobody else's profile, and leads nobody away who has closed that of its person", async () => {
+test("a full profile makes way at once for the conversation with its person, which gets what is typed next", async () => {
   const core = livelyAccount();
-  const { page, press, key, choose } = await open(core);
+  const { page, press, choose } = await open(core);
   const profile = page.getByRole("dialog", { name: "Full profile" });
-  const showProfile = async (name: string) => {
-    await sender(page, name).click();
-    await page.getByRole("dialog").getByRole("button", { name: "More" }).click();
-    await choose("View Full Profile");
-    await profile.getByRole("heading", { name }).waitFor();
-  };
+  await sender(page, "Jonas Weber").click();
+  await page.getByRole("dialog").getByRole("button", { name: "More" }).click();
+  await choose("View Full Profile");
+  await profile.getByRole("heading", { name: "Jonas Weber" }).waitFor();
   const opening = core.holds("openDirectMessage");
-  await showProfile("Jonas Weber");
   await press("Message");
   const { answer } = await opening;
-  await key("Escape");
-  await showProfile("Léa Fontaine");
+  await page.keyboard.type("Hello");
+  expect(await profile.count()).toBe(0);
   answer(conversations.jonas.roomId);
-  await page.waitForTimeout(200);
-  expect([await profile.count(), core.sent("rememberRoom")]).toEqual([1, []]);
+  await page.getByRole("list", { name: "Messages in Jonas Weber" }).waitFor();
+  expect(await page.getByRole("textbox", { name: "Message @Jonas Weber" }).innerText()).toBe("Hello");
 });
 
 test("the card makes way for the question about another role", async () => {
@@ -235,9 +232,6 @@ test("the profile beside a conversation follows the person, and leads to all tha
   await profile.getByRole("button", { name: "seedlings" }).waitFor();
   expect(await profile.getByRole("button", { name: "Rooftop Garden" }).count()).toBe(0);
 
-  core.refuses("openDirectMessage", "Network", "no connection");
-  await profile.getByRole("button", { name: "Message" }).click();
-  await page.getByText("The conversation could not be opened: no connection.").waitFor();
   await profile.getByRole("button", { name: "More" }).click();
   await menu.waitFor();
   await key("Escape");

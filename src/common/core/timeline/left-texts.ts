@@ -75,10 +75,16 @@ export class LeftTexts {
     if (text || draft) this.#texts.set(timelineKeyText(key), { key, text, draft });
   }
 
-  /** What is written for a person, room or place before there is a message box that takes it. */
+  /**
+   * What is written for a person, room or place before there is a message box that takes it. That for a person outlives the
+   * app's end as a draft does, and comes into the conversation with them. A room that is still to come may have a draft.
+   */
   early(asked: string): ValueStore<string> {
-    const words = this.#early.get(asked) ?? new ValueStore("");
+    const known = this.#early.get(asked);
+    if (known) return known;
+    const words = new ValueStore("");
     this.#early.set(asked, words);
+    if (/^@\S+$/.test(asked)) words.subscribe(() => void this.#keepEarly(asked, words.snapshot()));
     return words;
   }
 
@@ -135,13 +141,20 @@ export class LeftTexts {
 
   async #handOver(): Promise<void> {
     const standing = [...this.#standing].map(({ key, left }) => ({ key, ...left() }));
-    // Those for a person come into the conversation with them.
     const early = [...this.#early]
-      .filter(([asked]) => /^[!@]\S+$/.test(asked))
+      .filter(([asked]) => asked.startsWith("!"))
       .map(([roomId, words]) => ({ key: timelineKeyOf(roomId), text: words.snapshot(), draft: "" }));
     await Promise.all(
       [...this.#texts.values(), ...standing, ...early].map(({ key, ...left }) => this.#hand(key, left)),
     );
+  }
+
+  async #keepEarly(userId: string, text: string): Promise<void> {
+    try {
+      await this.#core.keepDraft({ roomId: userId }, text);
+    } catch (error) {
+      logger.warn("what was written for somebody could not be kept", { userId, error });
+    }
   }
 
   /** Has the core keep what it doesn't have yet, behind a draft of which the box knew nothing. */

@@ -21,8 +21,8 @@ interface MessageDialogProps {
   readonly subject: MessageDialogSubject;
   readonly objectUrls: ObjectUrls;
   readonly opener: RoomOpener;
-  /** Opens the conversation with the one picked person; gives whether it did. */
-  readonly openPerson: (person: PersonFace) => Promise<boolean>;
+  /** Opens the conversation with the one picked person. */
+  readonly openPerson: (person: PersonFace) => void;
   readonly onClose: () => void;
 }
 

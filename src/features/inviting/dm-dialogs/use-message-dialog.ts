@@ -30,22 +30,20 @@ export type MessageDialogSubject =
 /** What the dialogue reaches the rest of the page through. */
 interface MessageDialogHost {
   readonly opener: Pick<RoomOpener, "openMade" | "stay">;
-  /** Opens the conversation with one person; gives whether it did, and never fails. */
-  readonly openPerson: (person: PersonFace) => Promise<boolean>;
+  /** Opens the conversation with one person. */
+  readonly openPerson: (person: PersonFace) => void;
   readonly objectUrls: ObjectUrls;
   readonly toast: ShowToast;
   readonly onClose: () => void;
 }
 
-/** Opens or creates the conversation and gives whether it did. Never fails: the reader is told. */
-async function runCreation(
+/** Creates a group and opens it; gives whether it did. Never fails: the reader is told. */
+async function createGroup(
   core: Pick<Core, "createGroup">,
-  { opener, openPerson, toast }: MessageDialogHost,
-  creation: Creation,
+  { opener, toast }: MessageDialogHost,
+  { userIds, name, picture }: Extract<Creation, { readonly kind: "Group" }>,
   picked: readonly PersonFace[],
 ): Promise<boolean> {
-  if (creation.kind === "Open") return openPerson(creation.person);
-  const { userIds, name, picture } = creation;
   const create = async (): Promise<RoomId> => {
     const { roomId, refused } = await core.createGroup(userIds, name, picture);
     const outcome = addOutcomeOf(picked, refused);
@@ -77,8 +75,14 @@ export function useMessageDialog(core: Core, host: MessageDialogHost, subject: M
   const create = async (): Promise<void> => {
     const creation = creationOf(kind, picked, name, picture);
     if (busy || !creation) return;
+    if (creation.kind === "Open") {
+      // What they type next is for that person.
+      host.openPerson(creation.person);
+      close();
+      return;
+    }
     setBusy(true);
-    if (await runCreation(core, host, creation, picked)) close();
+    if (await createGroup(core, host, creation, picked)) close();
     else setBusy(false);
   };
   /** Whoever closes the dialogue while it is busy stays where they are. */

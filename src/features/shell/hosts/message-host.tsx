@@ -74,7 +74,7 @@ export function MessageHost({ request: { asked, close }, core, objectUrls, opene
       subject={asked}
       objectUrls={objectUrls}
       opener={opener}
-      openPerson={(person) => openDirectMessage({ core, opening: opener }, toast, person)}
+      openPerson={(person) => void openDirectMessage({ core, opening: opener }, toast, person)}
       onClose={close}
     />
   );

@@ -89,7 +89,9 @@ export function ShownRoom(props: ShownRoomProps) {
     if (caret) box.focus();
     if (draft) box.expectDraft(draft, !hasWritten);
     for (const sent of entered) box.send(sent);
-    if (hasWritten && text) box.write(text);
+    // While the reader waits for another room, nothing can be typed here.
+    if (hasWritten && text && opener.coming.snapshot()) box.takeBack(plainFieldMarkdown(text));
+    else if (hasWritten && text) box.write(text);
     if (caret) box.placeCaret(caret);
   });
   useLayoutEffect(() => leftBox?.takeWritten((written) => takeWritten(roomId, written)), [leftBox, roomId]);
