@@ -377,9 +377,10 @@ export class ShellWindow implements AppWindow {
     let set: Bounds | undefined;
     try {
       while (set !== this.#wantedBounds && this.#wantedBounds !== undefined) {
-        // The desktop would hold the window to the least size from before.
-        await this.#leastSizeSet;
         set = this.#wantedBounds;
+        // The desktop would hold the window to the least size from before. Bounds that are asked for meanwhile may have
+        // another least size, and take a turn of their own.
+        await this.#leastSizeSet;
         await this.#around.link.browser.call("Browser.setWindowBounds", { windowId, bounds: { ...set } });
       }
     } finally {
