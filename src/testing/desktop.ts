@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import type { Readable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
 
 /** A desktop of its own for a test: a virtual display with a window manager, and a message bus. */
 export interface TestDesktop {
@@ -52,20 +53,18 @@ export async function openTestDesktop(
     started.push(child);
     return child;
   };
-  start(windowManager, []);
-  return {
-    environment,
-    start,
-    run: (command, ...args) =>
-      new Promise((resolve, reject) => {
-        const child = spawn(command, args, { stdio: ["ignore", "pipe", "ignore"], env, timeout: 60_000 });
-        let output = "";
-        child.stdout.on("data", (text) => {
-          output += text;
-        });
-        child.on("error", reject);
-        child.on("close", () => resolve(output.trim()));
-      }),
-    close,
-  };
+  const run = (command: string, ...args: readonly string[]): Promise<string> =>
+    new Promise((resolve, reject) => {
+      const child = spawn(command, args, { stdio: ["ignore", "pipe", "ignore"], env, timeout: 60_000 });
+      let output = "";
+      child.stdout.on("data", (text) => {
+        output += text;
+      });
+      child.on("error", reject);
+      child.on("close", () => resolve(output.trim()));
+    });
+  const manager = start(windowManager, []);
+  // A window that is to show just as the window manager comes up can stay hidden for good.
+  while (manager.exitCode === null && Number(await run("xdotool", "get_num_desktops")) === 0) await sleep(10);
+  return { environment, start, run, close };
 }
