@@ -1,6 +1,7 @@
 import { copyFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { StatementSync } from "node:sqlite";
 import {
   CollectStrategy,
   DecryptionSettings,
@@ -20,7 +21,6 @@ import {
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { OneTimeKeys } from "../session/key-uploads.ts";
 import type { SdkClient } from "../session/sdk-client.ts";
-import { Database } from "../storage/database.ts";
 import { openDeviceKeys } from "./device-keys.ts";
 
 type Json = Record<string, Record<string, unknown>>;
@@ -171,21 +171,52 @@ test("keys that come while others are handed out are not lost where the process 
   await Promise.all([ada.close(), bo.close()]);
 });
 
-test("keys that came while the disk was full are not lost by what their device writes next", async () => {
-  const [ada, bo] = [await openDevice("@ada:x"), await openDevice("@bo:x")];
-  const message = await write(ada);
-  const came = post["@bo:x"]?.splice(0) ?? [];
-  const { run } = Database.prototype;
-  const filled = vi.spyOn(Database.prototype, "run").mockImplementation(function (this: Database, sql, ...values) {
-    if (sql === "COMMIT") throw new Error("database or disk is full");
-    return run.call(this, sql, ...values);
+/** SQLite's statements, by what runs them. */
+const statements = StatementSync.prototype as unknown as Record<
+  "run" | "all",
+  (this: StatementSync, ...values: unknown[]) => unknown
+>;
+
+/** Has the disk refuse one statement, counted from now on; gives what ends that and tells whether it came to it. */
+function refuseOne(kind: "run" | "all", which: number): () => boolean {
+  const real = statements[kind];
+  let count = 0;
+  const refusing = vi.spyOn(statements, kind).mockImplementation(function (this: StatementSync, ...values) {
+    // What was written is taken back without any room.
+    const isTakenBack = this.sourceSQL.startsWith("ROLLBACK");
+    if (!isTakenBack) count += 1;
+    if (!isTakenBack && count === which) throw new Error("database or disk is full");
+    return real.apply(this, values);
   });
-  await expect(take(bo.machine, came)).rejects.toThrow("full");
-  filled.mockRestore();
-  await write(bo).catch(() => undefined);
-  await bo.close();
-  const again = await openDevice("@bo:x");
-  await take(again.machine, came);
-  expect(await countReadable(again.machine, [message])).toBe(1);
-  await Promise.all([ada.close(), again.close()]);
-});
+  return () => {
+    refusing.mockRestore();
+    return count >= which;
+  };
+}
+
+test.each(["run", "all"] as const)(
+  "keys that come are not lost by whatever the disk refuses meanwhile, nor by what their device writes next (%s)",
+  async (kind) => {
+    const ada = await openDevice("@ada:x");
+    let isRefused = true;
+    for (let which = 1; isRefused; which += 1) {
+      const bo = await openDevice("@bo:x");
+      const message = await write(ada);
+      const came = post["@bo:x"]?.splice(0) ?? [];
+      const endRefusing = refuseOne(kind, which);
+      const isTaken = await take(bo.machine, came).then(
+        () => true,
+        () => false,
+      );
+      isRefused = endRefusing();
+      await write(bo).catch(() => undefined);
+      await bo.close();
+      const again = await openDevice("@bo:x");
+      // The homeserver sends again what was not taken.
+      if (!isTaken) await take(again.machine, came);
+      expect(await countReadable(again.machine, [message]), `statement ${which}`).toBe(1);
+      await again.close();
+    }
+    await ada.close();
+  },
+);

@@ -33,23 +33,15 @@ function inTurn<Opened>(open: () => Promise<Opened>): Promise<Opened> {
 /**
  * The library moves its sessions with other devices on in memory, and writes each as it then is whenever it writes one. So
  * whatever goes through them runs one after the other, and what came is on the disk with the sessions that opened it or not
- * at all: the homeserver sends it again, and a session that had moved on could open it no more. `onFailure` hears when that
- * has happened in memory.
+ * at all: the homeserver sends it again, and a session that had moved on could open it no more.
  */
-function guardSessions(machine: OlmMachine, factory: IDBFactory, onFailure: () => void): void {
+function guardSessions(machine: OlmMachine, factory: IDBFactory): void {
   const inTurn = atOnce(1);
   const { receiveSyncChanges, shareRoomKey, encryptRoomEvent, markRequestAsSent, pushSecretToVerifiedDevices } =
     machine;
-  const take = async (came: Parameters<typeof receiveSyncChanges>) => {
-    try {
-      return await factory.together(() => receiveSyncChanges.apply(machine, came));
-    } catch (error) {
-      onFailure();
-      throw error;
-    }
-  };
   Object.assign(machine, {
-    receiveSyncChanges: (...came: Parameters<typeof receiveSyncChanges>) => inTurn(() => take(came)),
+    receiveSyncChanges: (...came: Parameters<typeof receiveSyncChanges>) =>
+      inTurn(() => factory.together(() => receiveSyncChanges.apply(machine, came))),
     shareRoomKey: (...given: Parameters<typeof shareRoomKey>) => inTurn(() => shareRoomKey.apply(machine, given)),
     encryptRoomEvent: (...given: Parameters<typeof encryptRoomEvent>) =>
       inTurn(() => encryptRoomEvent.apply(machine, given)),
@@ -101,9 +93,7 @@ export async function openDeviceKeys(client: SdkClient, options: DeviceKeysOptio
   const { file, storageKey, publicKey, oneTimeKeys, onMade, onLost } = options;
   const { initAsync } = await import("@matrix-org/matrix-sdk-crypto-wasm");
   await initAsync();
-  let isDiskAtFault = false;
   const failing = (error: unknown): void => {
-    isDiskAtFault = true;
     if (isDamage(error)) onLost();
   };
   let factory: IDBFactory;
@@ -123,16 +113,13 @@ export async function openDeviceKeys(client: SdkClient, options: DeviceKeysOptio
     else if (found !== publicKey) throw new Error("the device's keys are not those that it had");
     // A new device has sent none, and others can write to it as soon as these are there.
     if (publicKey !== undefined) await tellLeftKeys(crypto.olmMachine, oneTimeKeys);
-    let isAhead = false;
-    guardSessions(crypto.olmMachine, factory, () => {
-      isAhead = true;
-    });
+    guardSessions(crypto.olmMachine, factory);
     askAlsoForNewerBackup(crypto, factory);
-    return { crypto, isAhead: () => isAhead || isDiskAtFault, close: () => factory.close() };
+    return { crypto, isAhead: () => factory.isBehind, close: () => factory.close() };
   } catch (error) {
     await factory.close();
     // What the disk gives back without complaint and the layer can't read is gone, too.
-    if (!isDiskAtFault) onLost();
+    if (!factory.isBehind) onLost();
     throw error;
   }
 }

@@ -191,8 +191,16 @@ export class IDBFactory {
    */
   constructor(file: string, onFailure: (error: unknown) => void = () => undefined) {
     this.#database = new Database(file, KEY_TABLES, { synchronous: "FULL", exclusive: true });
-    this.#database.whenFailing(onFailure);
     this.#line = new TransactionLine(this.#database);
+    this.#database.whenFailing((error) => {
+      this.#line.isBehind = true;
+      onFailure(error);
+    });
+  }
+
+  /** Whether something was not written, so that whoever wrote it knows more than the disk. Nothing more is written then. */
+  get isBehind(): boolean {
+    return this.#line.isBehind;
   }
 
   open(name: string, version?: number): IDBOpenDBRequest {

@@ -107,8 +107,11 @@ export class TransactionLine {
   #isRunning = false;
   /** Whether the transactions are parts of a greater one. */
   #isTogether = false;
-  /** Something is not on the disk that whoever wrote it goes on from: what they write next would not fit what is there. */
-  #isBehind = false;
+  /**
+   * Something is not on the disk that whoever wrote it goes on from. What they write next would not fit what is there, and
+   * is refused: they have to begin anew with that.
+   */
+  isBehind = false;
   #idle: (() => void)[] = [];
 
   constructor(database: Database) {
@@ -138,6 +141,8 @@ export class TransactionLine {
     try {
       const result = await work();
       await this.#between(() => {
+        // Whoever wrote it may have made nothing of a failure.
+        this.#refuseBehind();
         this.#isTogether = false;
         this.#database.run("COMMIT");
       });
@@ -145,7 +150,7 @@ export class TransactionLine {
     } catch (error) {
       await this.#between(() => {
         this.#isTogether = false;
-        this.#isBehind = true;
+        this.isBehind = true;
         this.#rollBack();
       });
       throw error;
@@ -184,11 +189,7 @@ export class TransactionLine {
 
   #run(transaction: IDBTransaction): void {
     try {
-      // Where the disk refused something, SQLite may have taken back all that belongs together: the rest must not stay.
-      const isTakenBack = this.#isTogether && !this.#database.isInTransaction;
-      if (isTakenBack || (this.#isBehind && transaction.mode !== "readonly")) {
-        throw new Error("the disk refused what came before");
-      }
+      if (transaction.mode !== "readonly") this.#refuseBehind();
       this.#database.run(
         this.#isTogether ? "SAVEPOINT part" : transaction.mode === "readonly" ? "BEGIN" : "BEGIN IMMEDIATE",
       );
@@ -231,7 +232,6 @@ export class TransactionLine {
       this.#database.run(this.#isTogether ? "RELEASE part" : "COMMIT");
     } catch (error) {
       log.error("a transaction could not be written", { error });
-      this.#isBehind = true;
       this.#rollBack();
       this.#end(transaction, error as Error);
       return;
@@ -250,6 +250,10 @@ export class TransactionLine {
     if (failure) transaction.fire("error");
     transaction.fire("abort");
     this.#next();
+  }
+
+  #refuseBehind(): void {
+    if (this.isBehind) throw new Error("the disk refused what came before");
   }
 
   #rollBack(): void {
