@@ -129,6 +129,8 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(ref, () => ({
     focus: () => {
       if (!isLeft) editor.current?.focus();
+      // They have just begun something here, a reply for instance. The box is free once that is drawn.
+      else if (!opener.coming.snapshot()) queueMicrotask(() => editor.current?.focus());
     },
     placeCaret: (caret) => editor.current?.placeCaret(caret),
     expectDraft: text.expectDraft,

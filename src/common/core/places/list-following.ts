@@ -4,7 +4,7 @@ import { timelineKeyOf } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import type { PageStores } from "../page-stores.ts";
 import type { ReadableStore, Remover } from "../readable-store.ts";
-import { hasWordsInHand, writingsSoFar } from "../reader-input.ts";
+import { hasWordsInHand, isInTheMiddle, writingsSoFar } from "../reader-input.ts";
 import type { LeftTexts } from "../timeline/left-texts.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { type ChosenPlace, isMissing } from "./open-room.ts";
@@ -111,7 +111,10 @@ export class ListFollowing {
       if (roomId !== undefined && next !== undefined && (this.#leftTexts.handOn(roomId, next) || !isWriting)) {
         return this.#chosenPlace.goOnIn(place, next);
       }
-      this.#chosenPlace.decideAgain({ room, place: shownIn, isSought, isWriting });
+      // Whoever is put out of what they see would write their next sentence wherever they are led, and so would those who were
+      // writing as they left on another device.
+      const isAtWriting = isWriting || (isSought && (removal !== undefined || isInTheMiddle()));
+      this.#chosenPlace.decideAgain({ room, place: shownIn, isSought, isWriting: isAtWriting });
       if (removal) this.#onRemoval(removal);
     } catch (error) {
       logger.warn("the whereabouts of the open room could not be read", { place, roomId, error });

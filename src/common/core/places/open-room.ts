@@ -87,8 +87,8 @@ function roomAfter(
     if (isSamePlace(room, place)) return chosen;
     // Whoever came to the place alone stays there: the room that was open there once says nothing to them.
     if (isPlaceGone || isSought || isWriting) return { place: room, roomId };
-  } else if (isWriting || (isSought && (roomId !== undefined || shownIn.kind === "Home"))) {
-    // What whoever has seen the room writes next would go to other people. The Friends page has no message box.
+  } else if (isWriting) {
+    // The rest of the sentence would go to other people. The Friends page has no message box.
     return { place: HOME };
   }
   if (isPlaceGone) return openRoom(lists, lastOpenIn(history, shownIn), history);

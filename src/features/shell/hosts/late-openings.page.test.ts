@@ -393,6 +393,20 @@ test.each([
   expect(core.sent("rememberRoom")).toEqual([]);
 });
 
+test("whoever asked from a thread's box and then answers a message of the room writes in the room's box", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  void core.holds("openDirectMessage");
+  await page.getByRole("button", { name: /5 replies/ }).click();
+  await page.getByRole("textbox", { name: "Message Thread" }).click();
+  await fromMenu(page);
+  await page.keyboard.type("Between us");
+  await page.getByRole("listitem", { name: /heating mat/ }).hover();
+  await page.getByRole("button", { name: "Reply", exact: true }).click();
+  await page.keyboard.type("for all");
+  expect(await page.getByRole("textbox", { name: "Message #seedlings" }).innerText()).toBe("for all");
+});
+
 test("words for a conversation go with the account of whoever wrote them", async () => {
   const core = livelyAccount();
   const page = await openPage(core);
