@@ -394,15 +394,15 @@ test.each([
 });
 
 test("whoever asked from a thread's box and then answers a message of the room writes in the room's box", async () => {
-  const core = livelyAccount();
+  const core = livelyAccount().answers("previousChannels", [{ kind: "Person", person: person("Tal Stranger") }]);
   const page = await openPage(core);
   void core.holds("openDirectMessage");
   await page.getByRole("button", { name: /5 replies/ }).click();
   await page.getByRole("textbox", { name: "Message Thread" }).click();
-  await fromMenu(page);
+  await fromSwitcher(page);
   await page.keyboard.type("Between us");
-  await page.getByRole("listitem", { name: /heating mat/ }).hover();
-  await page.getByRole("button", { name: "Reply", exact: true }).click();
+  await page.getByRole("listitem", { name: /heating mat/ }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Reply" }).click();
   await page.keyboard.type("for all");
   expect(await page.getByRole("textbox", { name: "Message #seedlings" }).innerText()).toBe("for all");
 });
