@@ -1016,6 +1016,25 @@ test("a ban that waits gives way only to whoever may lift it", async () => {
   expect(memberships).toEqual(["ban", "ban", "ban", "join", "join"]);
 });
 
+test("a ban that waited over the app's end gives way to whoever has let them in again, though a gap hides that", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const otto = await person("otto");
+  const house = await kim.createRoom({ open: true });
+  await Promise.all([ada, otto].map((guest) => guest.join(house)));
+  await vi.waitFor(async () => expect((await reader.personRights(house, otto.userId)).outranks).toBe(true));
+  await reader.setPersonRole(house, otto.userId, "Moderator");
+  const held = failFirst(proxy, /POST .*\/ban/, "Held");
+  reader.ban(house, ada.userId).catch(() => undefined);
+  await held;
+  await reader.close();
+  for (const step of ["ban", "unban"] as const) await new Phone(otto).moderate(step, house, ada.userId);
+  await ada.join(house);
+  await kim.chatter(house, 100);
+  await nextRun(run);
+  expect(await new Phone(kim).membership(house, ada.userId)).toBe("join");
+});
+
 test("people are kicked and banned in the order in which their moderator asked for it", async () => {
   const { proxy, reader } = await readerBehindProxy();
   const space = await reader.createSpace("Club", "");

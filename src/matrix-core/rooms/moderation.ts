@@ -111,11 +111,14 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
       ? ROLES.filter((role) => ROLE_LEVELS[role] <= levelOf(powers, ownId))
       : [];
 
+  /** Such as lie in a gap of the sync, and were asked for. */
+  const learnt = new Map<string, MatrixEvent>();
   /** The member event whose place another one took, as far as it is known. */
   const eventBefore = ({ unsigned = {}, ...event }: MatrixEvent): MatrixEvent | undefined => {
     const { replaces_state: event_id = "", prev_content: content, prev_sender } = unsigned;
     const sender = text(prev_sender);
-    return events.byId(event_id)?.event ?? (content && sender ? { ...event, event_id, sender, content } : undefined);
+    const known = events.byId(event_id)?.event ?? learnt.get(event_id);
+    return known ?? (content && sender ? { ...event, event_id, sender, content } : undefined);
   };
   /**
    * How others have last decided whether somebody is in a room, since an earlier event. Whoever takes another name, or comes
@@ -131,7 +134,13 @@ export function moderationOperations(context: SessionContext, takeBack: Invitati
   };
   const verdicts = openErrands<Judgement>(context, "verdicts", {
     about: ({ roomId, userId }) => `${userId} ${roomId}`,
-    learn: learnMember(context),
+    async learn(judgement, isBehind) {
+      await learnMember(context)(judgement, isBehind);
+      const last = lastVerdict(judgement, undefined);
+      // Only what it took the place of tells a kick from the end of a ban.
+      if (last?.content.membership !== "leave" || last.unsigned) return;
+      learnt.set(last.event_id, await homeserver.event(judgement.roomId, last.event_id));
+    },
     stands: ({ roomId, userId }) => rooms.memberIn(roomId, userId)?.event.event_id || undefined,
     isDecision(judgement, stood) {
       const last = lastVerdict(judgement, stood);
