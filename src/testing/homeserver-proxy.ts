@@ -14,13 +14,21 @@ interface StandInAnswer {
 }
 
 /**
- * Answers a request itself or lets it through: as it is, to another address, a second late, or with the homeserver's answer
- * lost on its way, or still to come. What is held is taken and never answered.
+ * Answers a request itself or lets it through: as it is, to another address, a second late or after something else, or with
+ * the homeserver's answer lost on its way, or still to come. What is held is taken and never answered.
  */
 type Interception = (
   method: string,
   path: string,
-) => StandInAnswer | { readonly path: string } | "Late" | "Lost" | "Unanswered" | "Held" | undefined;
+) =>
+  | StandInAnswer
+  | { readonly path: string }
+  | { readonly after: Promise<unknown> }
+  | "Late"
+  | "Lost"
+  | "Unanswered"
+  | "Held"
+  | undefined;
 
 /** The way to a homeserver, which a test can cut, or on which it can answer in the homeserver's place. */
 export interface HomeserverProxy {
@@ -68,9 +76,12 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
     body.pipe(onward);
   };
   /** Nobody calls back what is on its way. */
-  const forwardLate = async (question: IncomingMessage, answer: ServerResponse): Promise<void> => {
-    const body = await buffer(question);
-    await sleep(LATE_MS);
+  const forwardLate = async (
+    question: IncomingMessage,
+    answer: ServerResponse,
+    awaited: Promise<unknown>,
+  ): Promise<void> => {
+    const [body] = await Promise.all([buffer(question), awaited]);
     forward(question, answer, question.url, undefined, Readable.from([body]));
   };
 
@@ -80,13 +91,12 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
     requests.push(`${method} ${path}`);
     const instead = interception?.(method, path);
     if (!instead) return forward(question, answer);
-    if (instead === "Late") return void forwardLate(question, answer);
+    if (instead === "Late") return void forwardLate(question, answer, sleep(LATE_MS));
     if (instead === "Lost" || instead === "Unanswered") return forward(question, answer, question.url, instead);
-    if (typeof instead === "object" && "path" in instead) {
-      return forward(question, answer, question.url?.replace(path, instead.path));
-    }
+    if (instead === "Held") return void question.resume();
+    if ("after" in instead) return void forwardLate(question, answer, instead.after);
+    if ("path" in instead) return forward(question, answer, question.url?.replace(path, instead.path));
     question.resume();
-    if (instead === "Held") return;
     const { status, body } = instead;
     const isText = typeof body === "string";
     answer.writeHead(status, { "content-type": isText ? "text/html" : "application/json" });
