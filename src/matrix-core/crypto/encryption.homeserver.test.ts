@@ -644,6 +644,28 @@ test("a recovery key that was on the screen when the app ended is one that nobod
   await network.close();
 });
 
+test.each([
+  ["is one that nobody has where the homeserver took it", "Disabled"],
+  ["leaves the one before it where the homeserver never took it", "Enabled"],
+])("a recovery key that an earlier version was making when it ended %s", async (_, status) => {
+  const { folder, app, session, reach } = await device(ada);
+  await reach("Disabled");
+  await session.setUpRecovery();
+  await session.recoveryKeySaved();
+  await reach("Enabled");
+  await app.close();
+  const { key } = await ada.call<{ key: string }>(
+    "GET",
+    `/user/${ada.userId}/account_data/m.secret_storage.default_key`,
+  );
+  const own = new DatabaseSync(join(folder.path, "account/own.db"));
+  own
+    .prepare("INSERT INTO meta (name, value) VALUES ('crypto/unsaved-recovery-key', ?)")
+    .run(JSON.stringify({ run: "an earlier one", replaces: status === "Enabled" ? key : "one before it" }));
+  own.close();
+  await watch((await (await folder.open()).restore()) as CoreSession).reach(status);
+});
+
 test.for(["tries again", "is opened anew"])(
   "a one-time key is given away once, though the answer to its upload was lost, when the app %s",
   async (what) => {

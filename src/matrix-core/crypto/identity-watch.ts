@@ -5,11 +5,12 @@ import type { SessionContext } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
 import { type Told, told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { learnIdentity, readIdentityFacts } from "./identity-facts.ts";
+import { learnIdentity, readIdentityFacts, recoveryKeyId } from "./identity-facts.ts";
 import { takeLeftIdentity } from "./identity-reset.ts";
 import { askingForKeys } from "./missing-keys.ts";
 import { canAskForKeys, type IdentityFacts, needsBackupKey, recoveryStatusOf } from "./recovery-state.ts";
 import { BACKUP_SECRET } from "./secret-storage.ts";
+import { findUnsavedKey } from "./unsaved-key.ts";
 
 const log = new Logger("matrix-core/crypto/identity-watch");
 
@@ -136,6 +137,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   });
   const begin = async (): Promise<void> => {
     await context.synced;
+    findUnsavedKey(context.own, recoveryKeyId(context.rooms));
     await takeLeftIdentity(context, link);
     isSynced = true;
     lookSoon();

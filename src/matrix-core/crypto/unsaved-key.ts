@@ -28,6 +28,17 @@ function keep(own: Database, key: UnsavedKey): void {
   own.durably(() => keepValue(own, UNSAVED, { ...key, before }));
 }
 
+/**
+ * Earlier versions kept which key the new one was to replace, and its own id only once the homeserver had answered. Where
+ * another one is in force by now, it is the new one. Asked once that is known.
+ */
+export function findUnsavedKey(own: Database, inForce: string | undefined): void {
+  const key = keptValue<Partial<UnsavedKey> & { readonly replaces?: string }>(own, UNSAVED);
+  if (key === undefined || key.made !== undefined) return;
+  if (inForce === undefined || inForce === key.replaces) forgetUnsavedKey(own);
+  else own.durably(() => keepValue(own, UNSAVED, { made: inForce }));
+}
+
 /** Gives the id of the key that the reader has from now on. */
 export function forgetUnsavedKey(own: Database): string | undefined {
   const key = keptValue<UnsavedKey>(own, UNSAVED);
