@@ -173,6 +173,8 @@ test("a device that holds an older backup's key gets the new one once it is veri
   const reset = await device(ada);
   await reset.reach("Incomplete");
   await (await reset.session.resetIdentity()).finish(ada.password);
+  // Each of the two keys would open a part.
+  expect(await failureKind(old.session.changeRecoveryKey())).toBe("BackupExists");
   await Promise.all([reset.reach("Enabled"), old.reach("Incomplete")]);
   const asked = await old.session.requestVerification();
   const taken = await reset.session.acceptRequest((await reset.request()).flowId);

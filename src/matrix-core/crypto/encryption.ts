@@ -7,7 +7,7 @@ import type {
   VerificationLine,
 } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { CoreIdentityReset, CoreVerification, Follower } from "../interface.ts";
+import type { CoreVerification, Follower } from "../interface.ts";
 import type { KnownNames } from "../rooms/known-names.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { homeserverError, isRequestFailure } from "../session/request-failure.ts";
@@ -17,7 +17,6 @@ import { type Told, told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { deviceOperations } from "./devices.ts";
 import { recoveryKeyId } from "./identity-facts.ts";
-import { startIdentityReset } from "./identity-reset.ts";
 import { watchIdentity } from "./identity-watch.ts";
 import { keepDeviceKnown } from "./known-device.ts";
 import { recoveryOperations } from "./recovery.ts";
@@ -103,7 +102,6 @@ export function startEncryption(
         if (!watch.facts.value || !isAlone(watch.facts.value)) return verifying.operations.requestVerification();
         throw new CoreError({ kind: "NoOtherDevice", message: "no other device can verify this one" });
       },
-      resetIdentity: (): Promise<CoreIdentityReset> => startIdentityReset(context, link, recovery.changeRecoveryKey),
       followRecovery: (onStatus: (status: RecoveryStatus) => void): Follower => status.follow(onStatus),
       followRecoveryStep: (onStep: (step: RecoveryStep) => void): Follower => step.follow(onStep),
       followNotice: (onNotice: (notice: EncryptionNotice) => void): Follower => notice.follow(onNotice),

@@ -1,6 +1,7 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
+import type { CoreIdentityReset } from "../interface.ts";
 import { openErrands } from "../session/errands.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SdkCrypto } from "../session/sdk-crypto.ts";
@@ -28,9 +29,15 @@ const REFUSALS: Readonly<Record<RecoveryRefusal, { kind: string; message: string
   ResetIdentity: { kind: "IdentityUnreachable", message: "no device and no recovery key hold the account's keys" },
 };
 
+function checkRefusal(facts: IdentityFacts): void {
+  const refusal = refusalOf(facts);
+  if (refusal) throw new CoreError(REFUSALS[refusal]);
+}
+
 /**
- * Recovery, which is the secret storage and the key backup: setting it up, using it on a new device, and changing its
- * key. `typedPassword` gives the account's password while the reader has only just signed in with it.
+ * Recovery, which is the secret storage and the key backup: setting it up, using it on a new device, changing its key, and
+ * beginning anew with another identity. `typedPassword` gives the account's password while the reader has only just signed
+ * in with it.
  */
 export function recoveryOperations(
   context: SessionContext,
@@ -98,8 +105,7 @@ export function recoveryOperations(
   };
 
   const setUp = async (facts: IdentityFacts): Promise<string> => {
-    const refusal = refusalOf(facts);
-    if (refusal) throw new CoreError(REFUSALS[refusal]);
+    checkRefusal(facts);
     if (facts.hasIdentity) {
       // The identity may have been taken over and its signature not sent.
       if (!facts.isVerified) await signDevice(await link.crypto(), deviceId);
@@ -139,8 +145,14 @@ export function recoveryOperations(
     },
 
     async changeRecoveryKey(): Promise<string> {
-      return makeRecovery((await watch.check()).backup);
+      const facts = await watch.check();
+      // Where another device has just reset the identity, a key made here would open one half, and that one's key the other.
+      checkRefusal(facts);
+      return makeRecovery(facts.backup);
     },
+
+    resetIdentity: (): Promise<CoreIdentityReset> =>
+      startIdentityReset(context, link, async () => makeRecovery((await watch.check()).backup)),
 
     recover: recovering(context, link, watch),
   };
