@@ -264,7 +264,8 @@ export class IDBObjectStore extends Source {
     const { id, indexes } = this.#describe();
     if (this.database.run("DELETE FROM record WHERE store = ? AND key = ?", id, primary) === 0) return;
     for (const index of indexes.values()) {
-      this.database.run("DELETE FROM entry WHERE idx = ? AND prim = ?", index.id, primary);
+      // Left to itself, SQLite goes through the whole index for it.
+      this.database.run("DELETE FROM entry INDEXED BY entry_prim WHERE idx = ? AND prim = ?", index.id, primary);
     }
   }
 
