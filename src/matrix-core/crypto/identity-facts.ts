@@ -66,14 +66,12 @@ export async function learnIdentity(
  * in which backup: one that was begun while the app was closed would never get those that lay in the one before it.
  */
 async function turnToNewestBackup(crypto: SdkCrypto, own: Database): Promise<void> {
-  await crypto.checkKeyBackupAndEnable();
+  const found = await crypto.checkKeyBackupAndEnable();
   const version = await crypto.getActiveSessionBackupVersion();
-  const before = keptValue<string>(own, BACKED_UP_TO);
-  if (version === null || version === before) return;
-  if (before !== undefined) {
-    await crypto.olmMachine.disableBackup();
-    await crypto.checkKeyBackupAndEnable();
-  }
+  // Earlier versions kept nothing of it: theirs may lie in any.
+  const before = keptValue<string>(own, BACKED_UP_TO) ?? "unknown";
+  if (!found || version === null || version === before) return;
+  await crypto.backupManager.enableOrSwitchKeyBackup(found.backupInfo, before);
   keepValue(own, BACKED_UP_TO, version);
 }
 

@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import type { IncomingRequest, RecoveryStep } from "../../shared/core-port/encryption.ts";
@@ -310,7 +312,8 @@ test("asks for no key of a key backup whose making the app's end broke off, thou
 test.each([
   ["deleted it", false],
   ["reset the identity and began another one", true],
-])("a key backup gets all keys, also those that lay in the one before it when another device %s", async (_, resets) => {
+  ["did so before the app was updated", true],
+])("a key backup gets all keys, also those that lay in the last one when another device %s", async (how, resets) => {
   const folder = newFolder();
   const roomId = await ada.createRoom({ encrypted: true });
   const app = await folder.open();
@@ -322,6 +325,11 @@ test.each([
   const backup = () => ada.call<{ version: string }>("GET", "/room_keys/version");
   await expect.poll(backup).toMatchObject({ count: 1 });
   await app.close();
+  if (how.endsWith("updated")) {
+    const own = new DatabaseSync(join(folder.path, "account/own.db"));
+    own.exec("DELETE FROM meta WHERE name = 'crypto/backed-up-to'");
+    own.close();
+  }
   let key: string | undefined;
   if (resets) key = await (await (await signIn(ada)).resetIdentity()).finish(ada.password);
   else await ada.call("DELETE", `/room_keys/version/${(await backup()).version}`);

@@ -45,6 +45,8 @@ export interface SdkCrypto extends CryptoApi {
     /** As it was at the last look; none where there was no backup, `undefined` where that look failed. */
     getServerBackupInfo(): Promise<KeyBackupInfo | null | undefined>;
     deleteAllKeyBackupVersions(): Promise<void>;
+    /** Hands all keys to a backup, where another one was in use before. */
+    enableOrSwitchKeyBackup(backup: KeyBackupInfo, before: string): Promise<void>;
   };
   readonly perSessionBackupDownloader: { onDecryptionKeyMissingError(roomId: string, sessionId: string): void };
   onIncomingKeyVerificationRequest(sender: string, transactionId: string): void;
