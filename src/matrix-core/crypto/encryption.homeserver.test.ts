@@ -572,6 +572,20 @@ test("a saved recovery key opens everything until the next one is saved, and not
   await third.reach("Enabled");
 });
 
+test("a recovery key is one that nobody has while an earlier one opens everything, and counts once it is saved", async () => {
+  const first = await device(ada);
+  await first.reach("Disabled");
+  const saved = await first.session.setUpRecovery();
+  await first.session.recoveryKeySaved();
+  await first.session.changeRecoveryKey();
+  const second = await device(ada);
+  await second.reach("Incomplete");
+  await second.session.recover(saved);
+  await second.reach("Disabled");
+  await first.session.recoveryKeySaved();
+  await second.reach("Enabled");
+});
+
 test("a recovery key does not count as that of a key backup which was begun after it, and never got behind one", async () => {
   const network = await openHomeserverProxy(inject("homeserver"));
   const first = await device(ada, network.address);

@@ -30,6 +30,17 @@ export const NO_IDENTITIES = "crypto/no-identities";
  */
 const OUTDATED_BACKUP_KEY = "crypto/outdated-backup-key";
 
+/**
+ * Kept once an earlier recovery key than the one in force was typed: both their ids. Whoever saves one ends those before it, so
+ * nobody has the one in force as long as the other opens anything.
+ */
+const EARLIER_KEY = "crypto/earlier-recovery-key";
+
+interface EarlierKey {
+  readonly typed: string;
+  readonly inForce: string;
+}
+
 /** Kept of the key backup that has this device's keys: its version. */
 const BACKED_UP_TO = "crypto/backed-up-to";
 
@@ -231,6 +242,13 @@ export function noteBackupOpened({ own, rooms }: Pick<SessionContext, "own" | "r
   keepValue(own, OUTDATED_BACKUP_KEY, isOpened ? undefined : sealedBackupKey(rooms));
 }
 
+export const noteEarlierKey = (own: Database, key: EarlierKey): void => keepValue(own, EARLIER_KEY, key);
+
+function isEarlierKeyUsed(own: Database, rooms: RoomStore): boolean {
+  const key = keptValue<EarlierKey>(own, EARLIER_KEY);
+  return key !== undefined && key.inForce === recoveryKeyId(rooms) && earlierKeyIds(rooms).includes(key.typed);
+}
+
 function whatRecoveryOpens(
   own: Database,
   rooms: RoomStore,
@@ -238,7 +256,7 @@ function whatRecoveryOpens(
 ): IdentityFacts["recoveryKey"] {
   const id = recoveryKeyId(rooms);
   if (id === undefined || !rooms.accountData(0, descriptionOf(id))?.algorithm) return "None";
-  if (isKeyLost(own, id)) return "Lacks";
+  if (isKeyLost(own, id) || isEarlierKeyUsed(own, rooms)) return "Lacks";
   const outdated = keptValue(own, OUTDATED_RECOVERY);
   const opensIdentity =
     outdated !== true && outdated !== id && IDENTITY_SECRETS.every((secret) => isBehind(rooms, secret, id));

@@ -7,7 +7,14 @@ import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { earlierKeyIds, NO_IDENTITIES, newestBackup, noteBackupOpened, OUTDATED_RECOVERY } from "./identity-facts.ts";
+import {
+  earlierKeyIds,
+  NO_IDENTITIES,
+  newestBackup,
+  noteBackupOpened,
+  noteEarlierKey,
+  OUTDATED_RECOVERY,
+} from "./identity-facts.ts";
 import { takeIdentity } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { beginBackup, sealBackupKey } from "./new-recovery.ts";
@@ -21,7 +28,6 @@ import {
   openSecret,
   type RecoveryKey,
 } from "./secret-storage.ts";
-import { loseUnsavedKey } from "./unsaved-key.ts";
 
 const log = new Logger("matrix-core/crypto/recovering");
 
@@ -143,9 +149,8 @@ export function recovering(
     const wantsIdentity = hasIdentity && !(holdsIdentity && isVerified);
     const opensIdentity = wantsIdentity && (await openIdentity(crypto, secrets));
     if (wantsIdentity && isInUse && isMarked) keepValue(own, OUTDATED_RECOVERY, opensIdentity ? undefined : id);
-    // One that was saved would have ended this one: the app ended while it was on the screen of a device that is gone.
-    const inUse = text((await dataOf(DEFAULT_KEY)).key);
-    if (opensIdentity && !isInUse && inUse !== undefined) loseUnsavedKey(own, inUse);
+    const inForce = text((await dataOf(DEFAULT_KEY)).key);
+    if (opensIdentity && !isInUse && inForce !== undefined) noteEarlierKey(own, { typed: id, inForce });
     let opensBackup = await openBackupBySecret(backupSecret);
     // Many made a passphrase for the backup first and took it for the recovery key later.
     if (!opensBackup && (await openBackup(typed))) {
