@@ -581,7 +581,7 @@ test("a recovery key is one that nobody has while an earlier one opens everythin
   const second = await device(ada);
   await second.reach("Incomplete");
   await second.session.recover(saved);
-  await second.reach("Disabled");
+  expect(second.last).toMatchObject({ status: "Disabled", step: { kind: "SetUp" }, notice: {} });
   await first.session.recoveryKeySaved();
   await second.reach("Enabled");
 });

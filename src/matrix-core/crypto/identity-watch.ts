@@ -34,8 +34,11 @@ export interface IdentityWatch {
   readonly facts: Told<IdentityFacts>;
   /** Told when the homeserver goes on failing at these questions, though not at others, or knows none of them. */
   readonly stalled: Told<"Failing" | "Refused">;
-  /** Asks the homeserver now. Fails without a network. */
-  check(): Promise<IdentityFacts>;
+  /**
+   * Asks the homeserver now. Fails without a network. Where the reader has just entered their keys (`isEntered`), what is
+   * found is no step of a renewal.
+   */
+  check(isEntered?: boolean): Promise<IdentityFacts>;
   /** Looks at what is known here. */
   look(): Promise<IdentityFacts>;
   close(): void;
@@ -55,11 +58,11 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   /** The next look that comes by itself asks again. */
   let asksNext = false;
 
-  const check = (): Promise<IdentityFacts> => {
+  const check = (isEntered?: boolean): Promise<IdentityFacts> => {
     learnt = undefined;
-    return look();
+    return look(isEntered);
   };
-  const look = async (): Promise<IdentityFacts> => {
+  const look = async (isEntered = false): Promise<IdentityFacts> => {
     const crypto = await link.crypto();
     const asks = !learnt;
     learnt ??= learnIdentity(crypto, context);
@@ -75,7 +78,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
     const mayBeHandedOver = canAskForKeys(found) && needsBackupKey(found);
     const isUndone =
       before !== undefined &&
-      ((mustSetUp(found) && !mustSetUp(before)) || (mayBeHandedOver && !needsBackupKey(before)));
+      ((mustSetUp(found) && !mustSetUp(before) && !isEntered) || (mayBeHandedOver && !needsBackupKey(before)));
     renewedSince = isUndone ? (renewedSince ?? performance.now()) : undefined;
     if (renewedSince === undefined || performance.now() - renewedSince >= RENEWAL_MS) {
       tellNew(found);

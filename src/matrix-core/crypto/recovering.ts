@@ -195,7 +195,7 @@ export function recovering(
       await watch.check();
       if (!(await openBackup(typed))) throw wrongKey();
     }
-    await watch.check();
+    await watch.check(true);
   };
 }
 
