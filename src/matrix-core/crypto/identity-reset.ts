@@ -153,11 +153,14 @@ function keepNewIdentity({ own, vault }: SessionContext, keys: PrivateKeys | und
   own.durably(() => keepValue(own, NEW_IDENTITY, sealed));
 }
 
-/** Takes the identity that the homeserver has from an earlier run, which ended before this device had it. Never fails. */
-export async function takeLeftIdentity(context: SessionContext, link: CryptoLink): Promise<void> {
+/**
+ * Takes the identity that the homeserver has from an attempt, or an earlier run, which ended before this device had it; says
+ * whether there was one. Never fails.
+ */
+export async function takeLeftIdentity(context: SessionContext, link: CryptoLink): Promise<boolean> {
   const { own, vault, userId, deviceId } = context;
   const sealed = keptValue<string>(own, NEW_IDENTITY);
-  if (sealed === undefined) return;
+  if (sealed === undefined) return false;
   try {
     const crypto = await link.crypto();
     await askForDevices(crypto, [userId]);
@@ -169,8 +172,10 @@ export async function takeLeftIdentity(context: SessionContext, link: CryptoLink
     if (isTaken) keepValue(own, OUTDATED_RECOVERY, true);
     keepNewIdentity(context, undefined);
     if (isTaken) await signDevice(crypto, deviceId);
+    return isTaken;
   } catch (error) {
-    log.warn("the identity of an earlier run could not be taken", { error });
+    log.warn("a new identity that was left could not be taken", { error });
+    return false;
   }
 }
 

@@ -9,7 +9,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { earlierKeyIds, judgeBackup, NO_IDENTITIES, recoveryKeyId, WANTS_APPROVAL } from "./identity-facts.ts";
-import { startIdentityReset } from "./identity-reset.ts";
+import { startIdentityReset, takeLeftIdentity } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { newRecovery } from "./new-recovery.ts";
 import { signDevice } from "./own-device.ts";
@@ -114,6 +114,7 @@ export function recoveryOperations(
     const recoveryKey = await makeFirstIdentity(facts).catch(async (error: unknown) => {
       // It may have taken the identity, and refused what comes after that.
       const isRefused = error instanceof HomeserverError && !error.mayPass;
+      if (isRefused && (await takeLeftIdentity(context, link))) return makeRecovery(facts.backup);
       if (!isRefused || (await watch.check()).hasIdentity) throw error;
       keepValue(own, NO_IDENTITIES, true);
       return recoverBackupOnly(facts);

@@ -195,6 +195,20 @@ test("keeps a new identity that the homeserver took while what stands before it 
   await reach({ kind: "Passed" });
 });
 
+test("keeps a new identity that the homeserver took, and then refused to tell of", async () => {
+  const session = await signIn(ada, proxy.address);
+  const reach = stepOf(session);
+  await reach({ kind: "SetUp" });
+  let isTaken = false;
+  proxy.intercept((_, path) => {
+    const isRefused = isTaken && path.endsWith("/keys/query");
+    isTaken = path.endsWith("/device_signing/upload") || (isTaken && !isRefused);
+    return isRefused ? { status: 403, body: { errcode: "M_FORBIDDEN" } } : undefined;
+  });
+  expect(await session.setUpRecovery()).toMatch(/^E/);
+  await reach({ kind: "Passed" });
+});
+
 test("has a new identity that the homeserver took while the app ended", async () => {
   const folder = newFolder();
   const app = await folder.open();
