@@ -578,12 +578,24 @@ test("a recovery key is one that nobody has while an earlier one opens everythin
   const saved = await first.session.setUpRecovery();
   await first.session.recoveryKeySaved();
   await first.session.changeRecoveryKey();
-  const second = await device(ada);
+  const network = await openHomeserverProxy(inject("homeserver"));
+  const second = await device(ada, network.address);
   await second.reach("Incomplete");
+  // The first try has the device signed, and fails all the same.
+  let isSigned = false;
+  network.intercept((_, path) => {
+    if (!path.endsWith("/signatures/upload")) return undefined;
+    if (isSigned) return { status: 403, body: {} };
+    isSigned = true;
+    return "Lost";
+  });
+  await expect(second.session.recover(saved)).rejects.toThrow();
+  network.intercept(undefined);
   await second.session.recover(saved);
   expect(second.last).toMatchObject({ status: "Disabled", step: { kind: "SetUp" }, notice: {} });
   await first.session.recoveryKeySaved();
   await second.reach("Enabled");
+  await network.close();
 });
 
 test("a recovery key does not count as that of a key backup which was begun after it, and never got behind one", async () => {

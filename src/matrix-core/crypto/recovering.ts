@@ -120,14 +120,17 @@ export function recovering(
     const [masterKey, self_signing_key, userSigningKey] = secrets;
     try {
       await takeIdentity(crypto, { masterKey, self_signing_key, userSigningKey });
-      await signDevice(crypto, deviceId);
       return true;
     } catch (error) {
-      if (isRequestFailure(error)) throw homeserverError(error);
       log.warn("the recovery key does not open the identity", { error });
       return false;
     }
   };
+
+  const sign = (crypto: SdkCrypto): Promise<void> =>
+    signDevice(crypto, deviceId).catch((error: unknown) => {
+      throw isRequestFailure(error) ? homeserverError(error) : error;
+    });
 
   /** Takes the key backup's key; says whether it is that of the present one. */
   const openBackupBySecret = async (secret = ""): Promise<boolean> => {
@@ -151,6 +154,8 @@ export function recovering(
     if (wantsIdentity && isInUse && isMarked) keepValue(own, OUTDATED_RECOVERY, opensIdentity ? undefined : id);
     const inForce = text((await dataOf(DEFAULT_KEY)).key);
     if (opensIdentity && !isInUse && inForce !== undefined) noteEarlierKey(own, { typed: id, inForce });
+    // Where this fails, the next try finds the identity here, and would note nothing of it.
+    if (opensIdentity) await sign(crypto);
     let opensBackup = await openBackupBySecret(backupSecret);
     // Many made a passphrase for the backup first and took it for the recovery key later.
     if (!opensBackup && (await openBackup(typed))) {
