@@ -63,13 +63,13 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
 
   /** Opens a room in the place shown. */
   chooseRoom(roomId: RoomId): void {
-    const isAgain = this.#chosen?.roomId === roomId;
-    this.#choose({ place: this.#places().shown, roomId, ...(isAgain && { isAgain }) });
+    this.chooseRoomIn(this.#places().shown, roomId);
   }
 
-  /** Goes to a place and opens a room there. */
-  chooseRoomIn(place: Place, roomId: RoomId): void {
-    this.#choose({ place, roomId });
+  /** Goes to a place and opens a room there, or a thread of it that is asked for beside this. */
+  chooseRoomIn(place: Place, roomId: RoomId, hasThread = false): void {
+    const isAgain = this.#chosen?.roomId === roomId && !hasThread;
+    this.#choose({ place, roomId, ...(isAgain && { isAgain }) });
   }
 
   /** Closes the open room: on Home the Friends page shows, elsewhere the first of the other rooms opens. */

@@ -8,7 +8,7 @@ import { HOME, isSamePlace, placeOfRoomsInNoSpace, ROOMS, roomOf } from "./place
 export interface ChosenPlace {
   readonly place: Place;
   readonly roomId?: RoomId;
-  /** The room was open already when the reader chose it in the list: they look for its messages. */
+  /** The room was open already when the reader chose it: they look for its messages, and for its own message box. */
   readonly isAgain?: boolean;
   /** The reader chose the place alone, and came to the room last open there or to the first one. */
   readonly isLed?: boolean;

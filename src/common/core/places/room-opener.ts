@@ -240,7 +240,7 @@ export class RoomOpener {
     this.#jumps.ask(jump);
     this.#threads.ask(thread);
     // A record of its own, by which the rail goes to the place though it may be the one shown already.
-    this.#chosen.chooseRoomIn({ ...place }, roomId);
+    this.#chosen.chooseRoomIn({ ...place }, roomId, thread !== undefined);
   }
 
   /** The place that shows a room, where that is known here. */

@@ -11,6 +11,7 @@ const openPage = builtPages();
 const NEW_ROOM = "!new:talvero.test";
 const invitation = room("Chess night", { inviter: "Yuki Tanaka", roomId: NEW_ROOM });
 const { priya, jonas } = conversations;
+const joinable = { roomId: "!novels:talvero.test", displayName: "novels", via: [] };
 
 const account = (open?: RoomSummary) =>
   livelyAccount({ shown: { kind: "Home" }, ...(open && { room: open }) })
@@ -259,6 +260,40 @@ test("what is typed after an invitation to a space is for the channel on which t
   core.feeds("spaceTree", { ...gardenTree, space: spaces.books }, spaceId);
   await isOpen(page, "welcome");
   expect(await messageBox(page).innerText()).toBe("Hello all");
+});
+
+test("what is typed on for a space that opens on no channel waits in a box, and presses nothing", async () => {
+  const { spaceId } = spaces.books;
+  const core = account(jonas)
+    .starts("invitations", [{ kind: "Reset", values: [room("Slow Readers", { isSpace: true, roomId: spaceId })] }])
+    .starts("spaceTree", { ...gardenTree, space: spaces.books, rooms: [], categories: [], joinable: [joinable] })
+    .answers("joinSpaceRoom", undefined);
+  const page = await openPage(core);
+  const joining = core.holds("acceptInvitation");
+  await accept(page);
+  const { answer } = await joining;
+  await page.keyboard.type("Hello ");
+  answer(undefined);
+  await page.getByText("Choose a channel from the list to join it.").waitFor();
+  await page.keyboard.type("to all of you");
+  expect(await messageBox(page).innerText()).toBe("Hello to all of you");
+  expect(core.sent("joinSpaceRoom")).toEqual([]);
+});
+
+test("whoever chooses the open room in the quick switcher, from its thread, writes in the room", async () => {
+  const core = livelyAccount().answers("switchResults", (text) => ({
+    ...{ scope: "Everything", term: `${text}`, entries: [{ kind: "Room", room: rooms.seedlings }] },
+  }));
+  const page = await openPage(core);
+  await page.getByRole("button", { name: /5 replies/ }).click();
+  await page.getByRole("textbox", { name: "Message Thread" }).click();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("seed");
+  await page.getByRole("dialog").getByRole("listitem").filter({ hasText: "seedlings" }).first().waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.keyboard.type("for all");
+  expect(await page.getByRole("textbox", { name: "Message #seedlings" }).innerText()).toBe("for all");
 });
 
 test("the rest of a sentence in a room that its reader has left goes into no other room", async () => {

@@ -1,5 +1,6 @@
 import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
+import { useDialogSlots } from "../../../common/controls/dialogs/dialog-slots.ts";
 import { plainFieldMarkdown } from "../../../common/controls/editor/field-text.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
@@ -108,6 +109,7 @@ export function ShownRoom(props: ShownRoomProps) {
       </div>
       <div className={styles.notices}>{notices}</div>
       {liesOver && <EscapeCloses onClose={putPanelAside} />}
+      <TurnsFromThread choice={props.choice} toComposer={toComposer} />
       <FileDrop composer={composer} className={styles.timeline} onPress={turnedBack}>
         <KeptView name="Messages" subject={kept} until="[data-known=true] li" isAsAtStart={areMessagesAsAtStart} />
         <SteadyTimeline
@@ -155,6 +157,18 @@ export function ShownRoom(props: ShownRoomProps) {
       />
     </div>
   );
+}
+
+/** Has whoever chooses the open room write in its own box, once a dialogue that led here has given the keyboard back. */
+function TurnsFromThread({ choice, toComposer }: Pick<ShownRoomProps, "choice"> & { readonly toComposer: () => void }) {
+  const isCovered = useDialogSlots().stack.length > 0;
+  const turned = useRef(choice);
+  useEffect(() => {
+    if (isCovered || turned.current === choice) return;
+    turned.current = choice;
+    if (choice.isAgain && document.activeElement && isInThread(document.activeElement)) toComposer();
+  }, [isCovered, choice, toComposer]);
+  return null;
 }
 
 function EscapeCloses({ onClose }: { readonly onClose: () => void }) {

@@ -40,10 +40,11 @@ export function EmptyPlace({ core, opener, leftTexts, place, onCreateChannel, to
   const hasNone = roomListsOf(core).roomsOf(place) !== undefined;
   const isLeft = useStore(opener.coming) !== undefined;
   const box = useRef<RichTextEditorHandle>(null);
-  useTypingAnywhere(
-    () => !hasNone,
-    () => box.current?.focus(),
-  );
+  const words = leftTexts.early(placeName(place));
+  // What was written for the place waits here for the channel that they choose.
+  const takesWords = useStore(words) !== "" || !hasNone;
+  const toBox = (): void => box.current?.focus();
+  useTypingAnywhere(() => takesWords, toBox);
   return (
     <>
       {/* Whoever came here by the rail stays there, and hears what they came to. The region is there before its words. */}
@@ -57,11 +58,11 @@ export function EmptyPlace({ core, opener, leftTexts, place, onCreateChannel, to
                 : "There are no channels here you can open yet."}
             </p>
             {place.kind === "Space" && <ChannelOffer core={core} spaceId={place.spaceId} onCreate={onCreateChannel} />}
-            <CaughtFocus target={list} onLost={toList} />
+            <CaughtFocus target={list} onLost={takesWords ? toBox : toList} />
           </>
         )}
       </div>
-      {!hasNone && !isLeft && <EarlyBox ref={box} core={core} words={leftTexts.early(placeName(place))} />}
+      {takesWords && !isLeft && <EarlyBox ref={box} core={core} words={words} />}
     </>
   );
 }
