@@ -99,7 +99,11 @@ export function startEncryption(
       ...deviceOperations(context, link, way),
       ...verifying.operations,
       async requestVerification(): Promise<CoreVerification> {
-        if (!watch.facts.value || !isAlone(watch.facts.value)) return verifying.operations.requestVerification();
+        const isOneAlone = (facts: IdentityFacts | undefined): boolean => facts !== undefined && isAlone(facts);
+        // The other one may have been verified a moment ago.
+        const isRefused =
+          isOneAlone(watch.facts.value) && isOneAlone(await watch.check().catch(() => watch.facts.value));
+        if (!isRefused) return verifying.operations.requestVerification();
         throw new CoreError({ kind: "NoOtherDevice", message: "no other device can verify this one" });
       },
       followRecovery: (onStatus: (status: RecoveryStatus) => void): Follower => status.follow(onStatus),
