@@ -5,6 +5,7 @@ import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { person, room } from "../../../testing/records.ts";
 import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../../testing/stories.ts";
+import { StubBridge } from "../../../testing/stub-bridge.ts";
 import { settled } from "../../../testing/test-browser.ts";
 
 const openPage = builtPages();
@@ -294,6 +295,22 @@ test("whoever chooses the open room in the quick switcher, from its thread, writ
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await page.keyboard.type("for all");
   expect(await page.getByRole("textbox", { name: "Message #seedlings" }).innerText()).toBe("for all");
+});
+
+test("a notification of a thread that is pressed over the quick switcher leaves the keyboard to the thread", async () => {
+  const bridge = new StubBridge();
+  const core = livelyAccount({ shown: { kind: "Home" }, room: jonas });
+  const page = await openPage(core, { bridge });
+  await isOpen(page, people.jonas.displayName);
+  await page.keyboard.press("Control+k");
+  await page.getByRole("dialog").waitFor();
+  const [roomId, spaceId] = [rooms.seedlings.roomId, spaces.garden.spaceId];
+  await bridge.tells("onOpenRoom", { roomId, spaceId, eventId: "$reply", threadRootId: "$root" });
+  await page.getByRole("textbox", { name: "Message Thread" }).waitFor();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await settled(page);
+  await page.keyboard.type("for the thread");
+  expect(await page.getByRole("textbox", { name: "Message Thread" }).innerText()).toBe("for the thread");
 });
 
 test("the rest of a sentence in a room that its reader has left goes into no other room", async () => {

@@ -2,6 +2,7 @@ import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from
 import { classNames } from "../../../common/controls/class-names.ts";
 import { useDialogSlots } from "../../../common/controls/dialogs/dialog-slots.ts";
 import { plainFieldMarkdown } from "../../../common/controls/editor/field-text.ts";
+import { wasGivenBack } from "../../../common/controls/focus/focus-memory.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
 import { useEscapeCloses } from "../../../common/controls/use-escape-closes.ts";
@@ -67,7 +68,8 @@ export function ShownRoom(props: ShownRoomProps) {
   /** Whoever closes a thread over a list that fills the room goes on in that list. */
   const goOn = useLatest(() => {
     if (panelFills) side.current?.querySelector<HTMLElement>(":scope > :not([hidden]) button")?.focus();
-    else toComposer();
+    // A thread that has opened with the room has the keyboard by now.
+    else if (!document.activeElement || !isInThread(document.activeElement)) toComposer();
   });
   // At a start the column has no panel that the reader took, and the standing one is back.
   const isAsAtStart = !taken && panelShown === toggleShownOn(room, COLUMN_AT_START, roomId, width);
@@ -166,7 +168,9 @@ function TurnsFromThread({ choice, toComposer }: Pick<ShownRoomProps, "choice"> 
   useEffect(() => {
     if (isCovered || turned.current === choice) return;
     turned.current = choice;
-    if (choice.isAgain && document.activeElement && isInThread(document.activeElement)) toComposer();
+    const focused = document.activeElement ?? document.body;
+    // The letters would be shortcuts of a message that has it back.
+    if (choice.isAgain && (isInThread(focused) || wasGivenBack(focused))) toComposer();
   }, [isCovered, choice, toComposer]);
   return null;
 }
