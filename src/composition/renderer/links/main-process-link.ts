@@ -28,6 +28,9 @@ export class MainProcessLink {
       core.setting("desktopNotifications").subscribe(this.#report),
       core.setting("autoUpdates").subscribe(this.#report),
       bridge.onOpenRoom(({ roomId, eventId, threadRootId, spaceId }: RoomToOpen) => {
+        // What they write next is no answer to a question that stands open, nor a shortcut of some message.
+        const focused = document.activeElement as HTMLElement | null;
+        if (!focused?.isContentEditable) focused?.blur();
         // The room of an invitation can't be opened yet.
         if (core.invitations.snapshot().some((room) => room.roomId === roomId)) page.chosenPlace.showInvitations();
         else if (threadRootId === undefined) void page.opener.open(roomId, eventId, spaceId);

@@ -313,6 +313,30 @@ test("a notification of a thread that is pressed over the quick switcher leaves 
   expect(await page.getByRole("textbox", { name: "Message Thread" }).innerText()).toBe("for the thread");
 });
 
+test("what is typed after a press on a notification answers no question that stands open, and is no shortcut", async () => {
+  const bridge = new StubBridge();
+  const core = livelyAccount().answers("leaveRoom", undefined);
+  const page = await openPage(core, { bridge });
+  const { roomId } = rooms.seedlings;
+  await messageBox(page).click();
+  await page.keyboard.press("Shift+Tab");
+  await bridge.tells("onOpenRoom", { roomId, eventId: "$news" });
+  await page.keyboard.type("reply");
+  expect(await messageBox(page).innerText()).toBe("reply");
+
+  await page
+    .getByRole("button", { name: /seedlings/ })
+    .first()
+    .click({ button: "right" });
+  await page.getByRole("menuitem", { name: /^Leave/ }).click();
+  await page.getByRole("dialog", { name: /^Leave/ }).waitFor();
+  await bridge.tells("onOpenRoom", { roomId: jonas.roomId });
+  await page.keyboard.type("ok");
+  await page.keyboard.press("Enter");
+  await settled(page);
+  expect(core.sent("leaveRoom")).toEqual([]);
+});
+
 test("the rest of a sentence in a room that its reader has left goes into no other room", async () => {
   const core = livelyAccount().answers("sendMarkdown", { kind: "Leave" });
   const page = await openPage(core);

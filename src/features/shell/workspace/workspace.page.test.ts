@@ -445,14 +445,16 @@ test("a start puts the keyboard's ring on nothing before the reader has pressed 
 });
 
 test("the notices keep their focus while the content under them changes", async () => {
-  const bridge = new StubBridge();
   const core = livelyAccount({ shown: { kind: "Home" } }).starts("encryptionNotice", { recovery: "EnterKey" });
-  const page = await openPage(core, { bridge });
+  const page = await openPage(core);
   const notice = page.getByRole("region", { name: "Notices" }).getByRole("button").first();
   await notice.focus();
   const focused = await notice.elementHandle();
-  await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
-  await page.getByRole("heading", { level: 1, name: rooms.harvest.displayName }).waitFor();
+  await page
+    .getByRole("button", { name: /Jonas Weber/ })
+    .first()
+    .dispatchEvent("click");
+  await page.getByRole("textbox", { name: "Message @Jonas Weber" }).waitFor();
   expect(await focused?.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
