@@ -281,13 +281,25 @@ test("what is typed on for a space that opens on no channel waits in a box, and 
   expect(core.sent("joinSpaceRoom")).toEqual([]);
 });
 
-test("whoever chooses the open room in the quick switcher, from its thread, writes in the room", async () => {
-  const core = livelyAccount().answers("switchResults", (text) => ({
-    ...{ scope: "Everything", term: `${text}`, entries: [{ kind: "Room", room: rooms.seedlings }] },
-  }));
+test.each([
+  ["from its thread", false],
+  ["while waiting for somebody beside a thread", true],
+])("whoever chooses the open room in the quick switcher, %s, writes in the room", async (_, waits) => {
+  const core = livelyAccount()
+    .answers("previousChannels", [{ kind: "Person", person: person("Tal Stranger") }])
+    .answers("switchResults", (text) => ({
+      ...{ scope: "Everything", term: `${text}`, entries: [{ kind: "Room", room: rooms.seedlings }] },
+    }));
   const page = await openPage(core);
   await page.getByRole("button", { name: /5 replies/ }).click();
-  await page.getByRole("textbox", { name: "Message Thread" }).click();
+  await page.getByRole("textbox", { name: waits ? "Message #seedlings" : "Message Thread" }).click();
+  if (waits) {
+    const opening = core.holds("openDirectMessage");
+    await fromSwitcher(page);
+    await opening;
+    await page.getByRole("textbox", { name: "Message @Tal Stranger" }).and(page.locator(":focus")).waitFor();
+    await page.keyboard.type("w ");
+  }
   await page.keyboard.press("Control+k");
   await page.keyboard.type("seed");
   await page.getByRole("dialog").getByRole("listitem").filter({ hasText: "seedlings" }).first().waitFor();

@@ -111,7 +111,6 @@ export function ShownRoom(props: ShownRoomProps) {
       </div>
       <div className={styles.notices}>{notices}</div>
       {liesOver && <EscapeCloses onClose={putPanelAside} />}
-      <TurnsFromThread choice={props.choice} toComposer={toComposer} />
       <FileDrop composer={composer} className={styles.timeline} onPress={turnedBack}>
         <KeptView name="Messages" subject={kept} until="[data-known=true] li" isAsAtStart={areMessagesAsAtStart} />
         <SteadyTimeline
@@ -151,6 +150,8 @@ export function ShownRoom(props: ShownRoomProps) {
         <KeptView name="Side" subject={kept} until="li, [data-late=false]" className={styles.keptSide} />
         <RoomSide {...props} width={width} fills={panelFills} />
       </div>
+      {/* Behind the column, whose thread may just have caught the keyboard. */}
+      <TurnsFromThread choice={props.choice} toComposer={toComposer} />
       <CaughtFocus
         key={roomId}
         catches={(element) => isOurs(element) || isList(taken)}
