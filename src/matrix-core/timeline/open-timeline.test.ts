@@ -74,6 +74,19 @@ test.each([
   expect(rows.flatMap(({ system }) => system ?? [])).toEqual(kind ? [{ kind, member: "ada" }] : []);
 });
 
+test("of a room's maker only the leaving is told, however soon", async () => {
+  const state = (type: string, state_key: string, content: Content) => ({
+    event: said("", { type, state_key, content, sender: "@ada:test" }),
+  });
+  const member = (membership: string) => state("m.room.member", "@ada:test", { membership });
+  const made = state("m.room.create", "", {});
+  room.context.rooms.setState(room.room, made.event);
+  room.take(made, member("join"), state("m.room.name", "", { name: "new" }), member("leave"));
+  const { reach } = await room.open();
+  const rows = await reach((now) => now.length > 0);
+  expect(rows.flatMap(({ system }) => system ?? [])).toEqual([{ kind: "Left", member: "ada" }]);
+});
+
 test("no change of the room is told that was none, nor that it goes on for a room that knows nothing of it", async () => {
   const { rooms, database } = room.context;
   const other = rooms.ensure("!other:test");

@@ -26,7 +26,7 @@ export function systemChangeOf(
   const isMaking = making?.maker === sender && event.origin_server_ts - making.at < MAKING_MS;
   switch (event.type) {
     case "m.room.member":
-      if (key === undefined || (isMaking && key === sender)) return undefined;
+      if (key === undefined || (isMaking && key === sender && content.membership === "join")) return undefined;
       return memberChange(key, sender, content, before, view);
     case "m.room.name":
       return isMaking ? undefined : present({ kind: "Renamed" as const, name: givenName(content.name) });
