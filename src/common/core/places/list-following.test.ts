@@ -3,6 +3,7 @@ import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
 import { room, space } from "../../../testing/records.ts";
 import { LeftTexts } from "../timeline/left-texts.ts";
+import { ValueStore } from "../value-store.ts";
 import { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { ListFollowing } from "./list-following.ts";
 import { HOME, ROOMS } from "./places.ts";
@@ -22,7 +23,8 @@ vi.stubGlobal("HTMLElement", class {});
 
 let chosen: ChosenPlaceStore;
 let leftTexts: LeftTexts;
-const following = () => new ListFollowing(pair.core, { chosenPlace: chosen, leftTexts }, () => {});
+const following = () =>
+  new ListFollowing(pair.core, { chosenPlace: chosen, leftTexts }, { coming: new ValueStore(undefined) }, () => {});
 beforeEach(async () => {
   const { core, host } = pair;
   const rooms = { roomCount: 1, hasUnread: false, unreadMentions: 0 };

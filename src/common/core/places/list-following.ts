@@ -10,6 +10,7 @@ import type { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { type ChosenPlace, isMissing } from "./open-room.ts";
 import { HOME, placeName, placeOfListing } from "./places.ts";
 import { askPlaceNow, isListPresent, listStoresOf, roomListsOf } from "./room-lists.ts";
+import type { RoomOpener } from "./room-opener.ts";
 
 const logger = new Logger("common/core/places/list-following");
 
@@ -21,6 +22,7 @@ export class ListFollowing {
   readonly #core: Core;
   readonly #chosenPlace: ChosenPlaceStore;
   readonly #leftTexts: LeftTexts;
+  readonly #coming: RoomOpener["coming"];
   readonly #onRemoval: (removal: Removal) => void;
   readonly #followed = new Map<ReadableStore<unknown>, Remover>();
   #chosen: ChosenPlace | undefined;
@@ -34,11 +36,13 @@ export class ListFollowing {
   constructor(
     core: Core,
     { chosenPlace, leftTexts }: Pick<PageStores, "chosenPlace" | "leftTexts">,
+    { coming }: Pick<RoomOpener, "coming">,
     onRemoval: (removal: Removal) => void,
   ) {
     this.#core = core;
     this.#chosenPlace = chosenPlace;
     this.#leftTexts = leftTexts;
+    this.#coming = coming;
     this.#onRemoval = onRemoval;
   }
 
@@ -70,7 +74,9 @@ export class ListFollowing {
         const room = this.#core.directMessages.snapshot()?.find((one) => one.roomId === roomId);
         // What was written for it before it was there: for the place, the room or the person.
         for (const asked of [placeName(place), roomId, room?.partnerId]) {
-          if (asked !== undefined) this.#leftTexts.deliver(this.#leftTexts.early(asked), timelineKeyOf(roomId));
+          const words = asked === undefined ? undefined : this.#leftTexts.early(asked);
+          // Whoever still waits writes on there, though the lists have led to the room already.
+          if (words && words !== this.#coming.snapshot()?.words) this.#leftTexts.deliver(words, timelineKeyOf(roomId));
         }
       }
     }

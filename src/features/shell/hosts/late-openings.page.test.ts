@@ -281,6 +281,27 @@ test("what is typed on for a space that opens on no channel waits in a box, and 
   expect(core.sent("joinSpaceRoom")).toEqual([]);
 });
 
+test("a channel that its list shows before it is joined splits nothing that is written for it", async () => {
+  const { spaceId } = spaces.books;
+  const tree = { ...gardenTree, space: spaces.books, rooms: [], categories: [], joinable: [joinable] };
+  const core = account(jonas)
+    .starts("invitations", [{ kind: "Reset", values: [room("Slow Readers", { isSpace: true, roomId: spaceId })] }])
+    .starts("spaceTree", tree)
+    .answers("acceptInvitation", undefined);
+  const page = await openPage(core);
+  await accept(page);
+  const joining = core.holds("joinSpaceRoom");
+  await page.getByRole("button", { name: "novels" }).click();
+  const { answer } = await joining;
+  await page.keyboard.type("Which p");
+  core.feeds("spaceTree", { ...tree, rooms: [room("novels", { roomId: joinable.roomId })], joinable: [] }, spaceId);
+  await isOpen(page, "novels");
+  await page.keyboard.type("ap");
+  answer(undefined);
+  await page.getByText("Opening #novels…").waitFor({ state: "detached" });
+  await page.keyboard.type("er?");
+  expect((await messageBox(page).innerText()).trim()).toBe("Which paper?");
+});
 test.each([
   ["from its thread", false],
   ["while waiting for somebody beside a thread", true],

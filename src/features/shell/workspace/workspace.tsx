@@ -71,8 +71,8 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const { leftTexts } = composing;
   useEffect(() => {
     const tell = (removal: Removal): void => toast({ kind: "Result", text: removalText(removal) });
-    return new ListFollowing(core, { chosenPlace, leftTexts }, tell).start();
-  }, [core, chosenPlace, leftTexts, toast]);
+    return new ListFollowing(core, { chosenPlace, leftTexts }, opener, tell).start();
+  }, [core, chosenPlace, leftTexts, opener, toast]);
   // What the window was left with stands until the place is known too: without that there would be nothing to see.
   const hasPlace = useStorePart(chosenPlace, (chosen) => chosen !== undefined);
   const isCovered = readerDialogs.settingsOpen || dialogs.settings.asked !== undefined;
