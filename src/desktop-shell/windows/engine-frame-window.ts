@@ -13,6 +13,10 @@ export class EngineFrameWindows implements NativeWindows {
     return Promise.resolve(new EngineFrameWindow(engine));
   }
 
+  giveUp(): void {
+    // Each is found at once.
+  }
+
   close(): void {
     // Nothing is held.
   }

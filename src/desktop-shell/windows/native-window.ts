@@ -75,5 +75,7 @@ export interface NativeWindows {
   readonly frameless: boolean;
   /** Called before the engine opens a window; `shown` false keeps it off the screen. */
   expect(shown: boolean, engine: EngineWindowControl): Promise<NativeWindow>;
+  /** The expected window has closed, or didn't open: where it wasn't found yet, it never will be. */
+  giveUp(): void;
   close(): void;
 }

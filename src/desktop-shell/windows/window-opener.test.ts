@@ -35,7 +35,10 @@ test("a first page whose process is busy is soon sent to its address again when 
   };
   const parts = {
     ...{ link: { browser: session, session: () => session }, firstAddress, scripts: {}, keptScript: {} },
-    ...{ server: { allow: () => undefined }, natives: { expect: () => new Promise(() => undefined) } },
+    ...{
+      server: { allow: () => undefined },
+      natives: { expect: () => new Promise(() => undefined), giveUp: () => undefined },
+    },
   } as unknown;
   const opener = new WindowOpener(parts as ConstructorParameters<typeof WindowOpener>[0]);
   await opener.start();

@@ -202,7 +202,12 @@ export class WindowOpener {
   /** Opens the engine's window behind an app window; answers the engine's number of it. */
   async #open(window: ShellWindow): Promise<number> {
     const { size, shown } = window.options;
-    const native = this.#parts.natives.expect(shown, window.engineControl);
+    const { natives } = this.#parts;
+    const native = natives.expect(shown, window.engineControl);
+    // It may be given up while the engine is still asked for the window.
+    native.catch(() => undefined);
+    // The next window would wait for this one for ever.
+    const stop = window.onClosed(() => natives.giveUp());
     const takesFirstPage = this.#awaitsFirstPage;
     this.#awaitsFirstPage = false;
     if (!takesFirstPage) this.#openingWindow = window;
@@ -218,6 +223,8 @@ export class WindowOpener {
       window.open({ windowId, native: await native });
       return windowId;
     } finally {
+      stop();
+      natives.giveUp();
       this.#openingWindow = undefined;
     }
   }

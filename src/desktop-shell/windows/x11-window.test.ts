@@ -86,3 +86,14 @@ test("a window that had the system's frame for a moment gets its place, its size
   ]);
   vi.useRealTimers();
 });
+
+test("a window that closed before it was found leaves the next one its own", async () => {
+  const { display, tell } = fakeDisplay();
+  const windows = new X11Windows(display, ENGINE, { colour: undefined, isCard: false });
+  const closed = windows.expect(true);
+  windows.giveUp();
+  await expect(closed).rejects.toThrow("closed");
+  const next = windows.expect(true);
+  tell({ name: "CreateNotify", wid: WINDOW, parent: ROOT });
+  expect(await next).toBeDefined();
+});

@@ -37,6 +37,7 @@ const WINDOW_CLASS = "Talvero";
 interface Expected {
   readonly shown: boolean;
   readonly found: (window: NativeWindow) => void;
+  readonly lost: (error: Error) => void;
 }
 
 /** What the reader had of a window. */
@@ -86,7 +87,12 @@ export class X11Windows implements NativeWindows {
     const early = this.#early;
     this.#early = undefined;
     if (early !== undefined) return Promise.resolve(early);
-    return new Promise((found) => this.#expected.push({ shown, found }));
+    return new Promise((found, lost) => this.#expected.push({ shown, found, lost }));
+  }
+
+  giveUp(): void {
+    this.#isFirst = false;
+    this.#expected.shift()?.lost(new Error("the window closed before it was found"));
   }
 
   close(): void {
