@@ -42,6 +42,8 @@ it("loses and doubles nothing when any of its processes is killed while the read
   let page = await app.page();
   await signIn(page, nora);
   await page.getByRole("listitem", { name: "harbour" }).getByRole("button", { name: "Accept" }).click();
+  // Before that nothing goes out.
+  await page.getByRole("heading", { level: 1, name: "harbour" }).waitFor();
 
   const kinds: readonly [string, RegExp | undefined][] = [
     ["the main process", undefined],

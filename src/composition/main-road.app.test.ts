@@ -30,8 +30,6 @@ it("brings two new people from signing in to a talk that outlives a closed app a
   await dialog.getByRole("textbox", { name: "Search" }).fill("emil br");
   await noras.getByRole("checkbox", { name: "Emil Brandt" }).click();
   await dialog.getByRole("button", { name: "Create Message" }).click();
-  // Before that nothing goes out.
-  await noras.getByRole("heading", { level: 1, name: "Emil Brandt" }).waitFor();
   await say(noras, "Nobody else can read this.");
   await accept(emils, "Nora Lund");
   await shows(emils, "Nobody else can read this.");
