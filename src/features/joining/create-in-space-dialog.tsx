@@ -2,9 +2,9 @@ import { type FormEvent, useId, useRef, useState } from "react";
 import { DialogButtonColumns } from "../../common/controls/buttons/button.tsx";
 import { DialogHead } from "../../common/controls/dialogs/dialog-head.tsx";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
-import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
 import { NameField } from "../../common/controls/emoji/name-field.tsx";
 import { ProgressLine } from "../../common/controls/notices/progress-line.tsx";
+import type { LandLater } from "../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
@@ -13,6 +13,7 @@ import { Logger } from "../../shared/log.ts";
 import { ChannelTypePart, PrivateChannelPart } from "./channel-parts.tsx";
 import styles from "./create-in-space-dialog.module.css";
 import { mayCreate, useCreation } from "./creation.ts";
+import { useLanding } from "./use-landing.ts";
 
 const logger = new Logger("features/joining/create-in-space-dialog");
 
@@ -22,26 +23,19 @@ interface CreateInSpaceDialogProps {
   readonly spaceId: SpaceId;
   /** The category in which a channel is made. */
   readonly category?: OnPage<SpaceCategory> | undefined;
-  /** Taken as it is made, the function opens what was made. Without it the reader stays where they are. */
-  readonly openLater?: ((address: string) => (roomId: RoomId | undefined) => void) | undefined;
+  readonly landLater: LandLater;
   readonly onClose: () => void;
 }
 
 /** Makes a channel or a category in a space. */
 export function CreateInSpaceDialog(props: CreateInSpaceDialogProps) {
-  const { core, kind, spaceId, category, openLater, onClose } = props;
+  const { core, kind, spaceId, category, landLater, onClose } = props;
   const id = useId();
   const field = useRef<HTMLInputElement>(null);
   const [name, setName] = useState("");
   const [isPrivate, setPrivate] = useState(false);
   const { busy, problem, create } = useCreation();
-  const landing = useRef<(roomId: RoomId | undefined) => void>(undefined);
-  /** Whoever closes the dialogue while it is busy stays where they are. */
-  const leave = (): void => {
-    landing.current?.(undefined);
-    onClose();
-  };
-  const close = useOwnClose(onClose);
+  const { land, leave } = useLanding(landLater, onClose);
   const title = `Create ${kind}`;
   const isChannel = kind === "Channel";
 
@@ -52,13 +46,11 @@ export function CreateInSpaceDialog(props: CreateInSpaceDialogProps) {
   const submit = async (event: FormEvent): Promise<void> => {
     event.preventDefault();
     if (!mayCreate(name, busy)) return;
-    const open = openLater?.(`#${name.trim()}`);
-    landing.current = open;
+    const open = land(`#${name.trim()}`);
     const roomId = await create(name.trim(), make, (error) =>
       logger.warn("a channel or category could not be created", { kind, error }),
     );
-    if (roomId !== undefined) close();
-    open?.(roomId);
+    open(roomId === undefined ? undefined : { roomId, isSpace: false });
   };
   return (
     <DialogOverlay label={title} initialFocus={field} onClose={leave} onBackdrop={leave}>

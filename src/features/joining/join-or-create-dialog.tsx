@@ -1,6 +1,5 @@
 import { useCallback, useId, useRef, useState } from "react";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
-import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
 import type { LandLater } from "../../common/controls/room-menus/room-requests.ts";
 import { TabList } from "../../common/controls/tabs/tab-list.tsx";
 import { useLatest } from "../../common/controls/use-latest.ts";
@@ -8,6 +7,7 @@ import type { Core } from "../../common/core/core.ts";
 import { CreatePage } from "./create-page.tsx";
 import styles from "./join-or-create-dialog.module.css";
 import { JoinPage } from "./join-page.tsx";
+import { useLanding } from "./use-landing.ts";
 
 const LABEL = "Join or create";
 const TABS = ["Create", "Join"] as const;
@@ -30,28 +30,17 @@ export function JoinOrCreateDialog({ core, address, landLater, onClose }: JoinOr
   const [showing, setShowing] = useState<Showing>({ tab: address === undefined ? "Create" : "Join" });
   const firstField = useRef<HTMLInputElement>(null);
   const panel = useId();
-  const close = useOwnClose(onClose);
+  const { land, leave } = useLanding(landLater, onClose);
   const isLatest = useLatest((from: Showing) => from === showing);
   const toFirstField = useCallback((shown: HTMLElement | null) => {
     if (shown) firstField.current?.focus();
   }, []);
 
   const { tab } = showing;
-  const landing = useRef<ReturnType<LandLater>>(undefined);
-  /** Whoever closes the dialogue while it is busy stays where they are. */
-  const leave = (): void => {
-    landing.current?.(undefined);
-    onClose();
-  };
   const landFromTab: LandLater = (address) => {
-    const land = landLater(address);
-    landing.current = land;
-    return (joined) => {
-      // Whoever has turned to the other tab meanwhile is busy with that.
-      const isWanted = joined !== undefined && isLatest(showing);
-      if (isWanted) close();
-      land(isWanted ? joined : undefined);
-    };
+    const open = land(address);
+    // Whoever has turned to the other tab meanwhile is busy with that.
+    return (joined) => open(isLatest(showing) ? joined : undefined);
   };
   return (
     <DialogOverlay label={LABEL} initialFocus={firstField} initialCaret="End" onClose={leave} onBackdrop={leave}>

@@ -74,7 +74,7 @@ export class ListFollowing {
         const room = this.#core.directMessages.snapshot()?.find((one) => one.roomId === roomId);
         // What was written for it before it was there: for the place, the room or the person.
         for (const asked of [placeName(place), roomId, room?.partnerId]) {
-          const words = asked === undefined ? undefined : this.#leftTexts.early(asked);
+          const words = asked === undefined ? undefined : this.#leftTexts.writtenEarly(asked);
           // Whoever still waits writes on there, though the lists have led to the room already.
           if (words && words !== this.#coming.snapshot()?.words) this.#leftTexts.deliver(words, timelineKeyOf(roomId));
         }

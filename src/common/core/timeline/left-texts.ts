@@ -88,6 +88,11 @@ export class LeftTexts {
     return words;
   }
 
+  /** That, where anything was. */
+  writtenEarly(asked: string): ValueStore<string> | undefined {
+    return this.#early.get(asked);
+  }
+
   /** Puts such words into the box that they were for. */
   deliver(words: ValueStore<string>, key: TimelineKey): void {
     const text = words.snapshot();

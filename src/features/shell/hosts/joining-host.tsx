@@ -53,6 +53,9 @@ export function useJoiningRequest(core: Pick<Core, "spaceTree">): JoiningRequest
   return { asked, ...operations };
 }
 
+/** A category is nowhere to go. */
+const stay: LandLater = () => () => undefined;
+
 interface JoiningHostProps {
   readonly request: JoiningRequest;
   readonly core: Core;
@@ -64,12 +67,18 @@ export function JoiningHost({ request, core, opener }: JoiningHostProps) {
   if (!asked) return null;
   if (asked.kind === "JoinOrCreate") {
     const { address } = asked;
-    const landLater: LandLater = (name) => opener.later({ address: name });
-    return <JoinOrCreateDialog {...{ core, address, landLater }} onClose={close} />;
+    return (
+      <JoinOrCreateDialog
+        core={core}
+        address={address}
+        landLater={(name) => opener.later({ address: name })}
+        onClose={close}
+      />
+    );
   }
   const { spaceId } = asked;
   if (asked.kind === "CreateCategory") {
-    return <CreateInSpaceDialog core={core} kind="Category" spaceId={spaceId} onClose={close} />;
+    return <CreateInSpaceDialog core={core} kind="Category" spaceId={spaceId} landLater={stay} onClose={close} />;
   }
   return (
     <CreateInSpaceDialog
@@ -77,10 +86,7 @@ export function JoiningHost({ request, core, opener }: JoiningHostProps) {
       kind="Channel"
       spaceId={spaceId}
       category={asked.category}
-      openLater={(address) => {
-        const land = opener.later({ address, spaceId });
-        return (roomId) => void land(roomId === undefined ? undefined : { roomId, isSpace: false });
-      }}
+      landLater={(address) => opener.later({ address, spaceId })}
       onClose={close}
     />
   );

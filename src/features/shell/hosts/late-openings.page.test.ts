@@ -30,6 +30,11 @@ const sender = (page: Page, { displayName: name } = people.jonas) =>
     .first();
 const isOpen = (page: Page, name: string) => page.getByRole("heading", { level: 1, name }).waitFor();
 
+async function goTo(page: Page, { displayName: name } = people.jonas): Promise<void> {
+  await row(page, name).click();
+  await isOpen(page, name);
+}
+
 async function newMessage(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Create Message" }).click();
   const dialog = page.getByRole("dialog");
@@ -67,8 +72,7 @@ test.each(LATE)("%s that ends late leads nobody away who writes elsewhere by the
   await ask(page);
   const { answer: end } = await waiting;
   await page.keyboard.press("Escape");
-  await row(page, people.jonas.displayName).click();
-  await isOpen(page, people.jonas.displayName);
+  await goTo(page, people.jonas);
   await messageBox(page).pressSequentially("half a sen");
   const [places, opened] = [core.sent("roomPlace").length, core.sent("rememberRoom").length];
   end(answer);
@@ -183,8 +187,7 @@ test("whoever would rather stay where they are writes on there, and what they wr
   answer(priya.roomId);
   await page.waitForTimeout(200);
   expect(await messageBox(page).innerText()).toBe("half a sentence");
-  await row(page, people.priya.displayName).click();
-  await isOpen(page, people.priya.displayName);
+  await goTo(page, people.priya);
   expect(await messageBox(page).innerText()).toBe("Between us");
 });
 
@@ -203,8 +206,7 @@ test("whoever asks again for somebody goes on with their words, which are for no
   (await last)?.answer(conversations.lea.roomId);
   await isOpen(page, people.lea.displayName);
   expect(await messageBox(page).innerText()).toBe("For Léa");
-  await row(page, people.priya.displayName).click();
-  await isOpen(page, people.priya.displayName);
+  await goTo(page, people.priya);
   expect(await messageBox(page).innerText()).toBe("For Jonas alone");
 });
 
@@ -227,8 +229,7 @@ test("words for a conversation that can't be made wait until it can, and go into
 
   // The homeserver may have made it all the same.
   await page.getByRole("button", { name: "Direct Messages" }).click();
-  await row(page, people.jonas.displayName).click();
-  await isOpen(page, people.jonas.displayName);
+  await goTo(page, people.jonas);
   expect((await messageBox(page).innerText()).trim()).toBe("Between us!");
   expect(core.sent("sendMarkdown")).toEqual([]);
 });
